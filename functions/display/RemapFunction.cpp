@@ -115,7 +115,8 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const auto isRounded = [](double output) { return static_cast<double>(static_cast<float>(output)) != output; };
   if (type == rstF32 && areWhole && std::ranges::any_of(outputs, isRounded))
     binding.RequestWiderType(rstF64, TypeLimitation::Range);
-  m_looksForMeasurements = !kinds.empty() && !m_outputIfUnmatched && !m_hasGeometries;
+  const bool areUsual = std::ranges::all_of(outputs, [](double output) { return std::fabs(output) <= INT32_MAX; });
+  m_looksForMeasurements = !kinds.empty() && !m_outputIfUnmatched && !m_hasGeometries && areUsual;
   if (KeepsQuantity(outputs)) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));

@@ -65,7 +65,7 @@ interpolation = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1"
 for words, reason in (
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], ""),
         (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 .5", "OutputValues=1 2"], "AllowUnmatched=false"),
-        (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 2", "OutputValues=1 2"], ""),
+        (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 2", "OutputValues=1 3000000000"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Geometric", "Raster=cells.tif"], "gdal_translate -gcp"),
