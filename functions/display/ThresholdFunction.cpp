@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/pelmora/inputs/InputSample.h"
@@ -105,7 +106,10 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   if (Thresholds given = Args::Thresholds(binding); !given.empty()) current = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(current);
-  if (!m_constants.empty()) return RefuseSurplus(binding, Args::Thresholds, m_input.BandCount(), m_constants);
+  if (!m_constants.empty()) {
+    WarnOfFractions(binding, *m_input.raster, m_constants);
+    return RefuseSurplus(binding, Args::Thresholds, m_input.BandCount(), m_constants);
+  }
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
   return ReadHistograms(binding);
