@@ -287,7 +287,12 @@ HRESULT ReflectanceFunction::ReadReflectanceGains(Binding& binding, double facto
   for (std::size_t band = 0; band < Bands(); ++band) {
     if (std::isnan(biases[band])) biases[band] = FactsOf(band).reflectanceBias.value_or(0);
     if (!(gains[band] > 0)) gains[band] = FactsOf(band).reflectanceGain.value_or(std::nan(""));
-    if (!(gains[band] > 0)) return S_FALSE;
+    if (gains[band] > 0) continue;
+    const bool hasRadiances = FactsOf(band).radianceGain || Args::RadianceGainValues.IsGiven(binding);
+    if (hasRadiances || !Args::ReflectanceGainValues.IsGiven(binding)) return S_FALSE;
+    return binding.Refuse(
+        Args::ReflectanceGainValues, E_INVALIDARG,
+        FormatString(u"Band %d has no gain, and its metadata have none.", static_cast<int>(band) + 1));
   }
   for (std::size_t band = 0; band < Bands(); ++band) {
     m_calibrations.push_back({gains[band], biases[band], factor});
