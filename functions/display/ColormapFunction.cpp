@@ -27,7 +27,8 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.CheckBandCount(m_input, {1}));
     ComPtr<IRasterColormap> colormap;
     RETURN_IF_FAILED(binding.Typed<IColormapFunctionArguments>()->get_Colormap(&colormap));
-    if (!colormap) return binding.Refuse(Args::Colormap, E_INVALIDARG);
+    if (!colormap)
+      return binding.Refuse(Args::ColorRamp.IsGiven(binding) ? Args::ColorRamp : Args::Colormap, E_INVALIDARG);
     const BasicRasterDataset* const original = m_input.raster->view.Dataset();
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
