@@ -3,6 +3,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Template.h"
@@ -153,8 +154,9 @@ HRESULT FunctionRasterDataset::Rebind() {
     function->get_PixelType(&requestedType);
     if (requestedType >= 0 && requestedType != describedType) {
       m_info->put_PixelType(requestedType);
-      // Files get their usual NoData value if the function has chosen the type for them.
-      const bool isForFiles = DescribeOutputOf(function).narrow.type != rstUnknown;
+      // Files get their usual NoData value, like NaN, if the function has chosen the type for them.
+      const bool isForFiles = DescribeOutputOf(function).narrow.type != rstUnknown ||
+                              (IsFloating(requestedType) && HostOptions::Include(HostOptions::ChoosesTypes));
       if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData)))
         m_info->put_NoData(isForFiles ? Variant() : GetNoDataValue(requestedType));
     }
