@@ -3,7 +3,8 @@
 cmake_minimum_required(VERSION 3.22)
 file(GLOB files RELATIVE ${SOURCE_FOLDER} ${SOURCE_FOLDER}/apps/render/* ${SOURCE_FOLDER}/examples/*.cpp
      ${SOURCE_FOLDER}/module/* ${SOURCE_FOLDER}/platform/pelmora/binding/*.h
-     ${SOURCE_FOLDER}/platform/pelmora/inputs/*.h ${SOURCE_FOLDER}/platform/pelmora/loops/*.h)
+     ${SOURCE_FOLDER}/platform/pelmora/catalogs/*.h ${SOURCE_FOLDER}/platform/pelmora/inputs/*.h
+     ${SOURCE_FOLDER}/platform/pelmora/loops/*.h)
 set(pending ${files})
 while(pending)
   list(POP_FRONT pending file)
