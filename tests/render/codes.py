@@ -90,6 +90,7 @@ CODES = [
      lambda path: name_bands(path, "B2", "B3", "B4", "B8", "SCL"), 4),
     ("a scene's quality", "u2", quality, lambda path: name_bands(path, "QA_PIXEL")),
     ("undeclared bytes", "u1", cover), ("undeclared numbers", "f4", corine), ("an undeclared cube", "i2", cover, cube),
+    ("a mask of fires", "u1", np.random.default_rng(1).random(cover.shape) < 0.05),
     ("a map with a vertical datum", "u1", cover, lambda path: copy(path, "datum.tif", outputSRS="EPSG:25832+7837")),
 ]
 MEASUREMENTS = [

@@ -259,6 +259,11 @@ def check_coordinates():
                     assert file["heat"].dimensions == (y, x) and file[y].dtype == kind, file
                     np.testing.assert_array_equal(file[y][::-1], np.sort(rows)[part[0]])  # north is up
                     np.testing.assert_array_equal(file[x][:], sides[1][part[1]])
+    moved = cube("another.nc", {y: (sides[0] + 1e-4, {**units[0], "standard_name": y}),
+                                x: (sides[1], {**units[1], "standard_name": x})}, {"heat": ((y, x), numbers, {})})
+    run("Arithmetic", f"Raster={path}", f"Raster2={moved}", "Operation=Sum", "-o", "sum.nc")
+    with netCDF4.Dataset(f"{FOLDER}/sum.nc") as file:
+        np.testing.assert_array_equal(np.sort(file[y]), sides[0])
 
 
 def check_grid_mappings():

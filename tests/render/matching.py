@@ -139,6 +139,12 @@ def check_climatologies():
     normals = series("normals", uniform(months), last.mean(axis=1), bounds=np.c_[first[:, 0], last[:, 1]])
     for path in monthly:
         np.testing.assert_array_equal(anomalies(path, normals), np.ones(36))
+    # Without bounds in its input, it declares the first and the last date.
+    for day in 0, 15, 27:
+        normals = series("normals", uniform(months), last[:, 0] + day,
+                         bounds=np.c_[first[:, 0] + day, last[:, 0] + day])
+        for path in monthly:
+            np.testing.assert_array_equal(anomalies(path, normals), np.ones(36))
     between, _ = render("InterpolateRasterByDimension", "between.tif", f"Raster={normal}",
                         "--slice", "StdTime=1995-03-31T12:00",
                         'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')

@@ -125,7 +125,9 @@ def check_photographs():
     its alpha band."""
     for driver, ending in ("JPEG", "jpg"), ("JP2OpenJPEG", "jp2"), ("GTiff", "tif"):
         options = ["COMPRESS=JPEG"] if ending == "tif" else []
-        checks = write("checks.tif", np.kron(np.indices((20, 20)).sum(axis=0) % 2 * 200, np.ones((2, 2))).astype("u1"))
+        checks = np.kron(np.indices((20, 20)).sum(axis=0) % 2 * 200, np.ones((2, 2)))
+        checks[:4, :4] = 100  # masks have only two numbers
+        checks = write("checks.tif", checks.astype("u1"))
         gdal.GetDriverByName(driver).CreateCopy(f"{FOLDER}/photo.{ending}", gdal.Open(checks), options=options)
         out, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/photo.{ending}", "--size", "10", "10")
         assert np.abs(out[1:-1, 1:-1].astype(int) - 100).max() < 25, (ending, out)

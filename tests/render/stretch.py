@@ -45,6 +45,11 @@ def plain_percent_clips():
             ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", f"EstimateStatsHistogram={estimates}")
             assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray, estimates)
             assert ours.dtype == "u1", kind
+    # At the edge of a swath, pixels are missing in some bands only.
+    swath = np.stack([np.where(np.arange(300) < edge, 0, scene + 1) for edge in (10, 11, 12)]).astype("u2")
+    path = gdal.Translate(f"{FOLDER}/swath.tif", write("bands.tif", swath), noData=0).GetDescription()
+    ours, valid = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip")
+    assert ours.dtype == "u1" and valid[:, 12:].all() and not valid[:, :10].any()
 
 
 def large_scenes():
