@@ -1,13 +1,14 @@
 # make demo and make test work on a new Debian machine: they install missing packages, build, and run.
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libopencv-ml-dev libopencv-dnn-dev libeigen3-dev \
-           libmd-dev libgeos-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev \
-           pybind11-dev python3-netcdf4 python3-sklearn python3-opencv libonnx-dev libprotobuf-dev
+           libmd-dev libgeos-dev proj-data zlib1g-dev libminizip-dev libboost-dev python3-dev pybind11-dev \
+           python3-netcdf4 libonnx-dev libprotobuf-dev
 PRESET ?= release
 BUILD = build/$(PRESET)
 # Packages that only some builds and the checks need.
 CLANG = clang libclang-rt-dev mold
 PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
+test readme: PACKAGES += python3-scipy python3-sklearn python3-opencv
 test: PACKAGES += python3-distributed libcpp-httplib-dev libjs-leaflet
 check-format format: PACKAGES += clang-format git
 tidy: PACKAGES += $(CLANG) clang-tidy
@@ -40,7 +41,7 @@ packages:
 	    dpkg-query -W -f='$${Status}' $$p 2>/dev/null | grep -q 'install ok' || echo $$p; done); \
 	if [ -n "$$missing" ]; then \
 	    sudo=$$([ $$(id -u) = 0 ] || echo sudo); \
-	    $$sudo apt-get update -q && DEBIAN_FRONTEND=noninteractive $$sudo apt-get install -y -q $$missing; \
+	    $$sudo apt-get update -q && DEBIAN_FRONTEND=noninteractive $$sudo apt-get install -y -q --no-install-recommends $$missing; \
 	fi
 
 format: packages

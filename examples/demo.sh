@@ -35,7 +35,7 @@ show "the vegetation index of the near-infrared and the red band." \
     BandArithmetic Raster=image.tif Method=NDVI BandIndexes="4 3" -o vegetation.png
 show "vegetation times light, by a template of three functions." \
     ../shaded-vegetation.json Height=elevation.tif Image=image.tif -o shaded-vegetation.png
-show "water, forest, meadows and rock, learnt from 48 squares by random trees." \
+show "water, forest, meadows and rock, learnt from 48 squares." \
     Classify Raster=image.tif ClassifierDefinitionFile=land-cover.json -o land-cover.png
 show "land cover in 1990 and 2020; what changed has a colour between those of its two kinds." \
     ComputeChange Raster=cover-1990.tif Raster2=cover-2020.tif Method=ClassTransition KeepMethod=All -o change.png

@@ -1,11 +1,11 @@
 #!/usr/bin/python3
 """Trains a classifier on an image and writes its definition, which the function Classify reads.
 
-    train_classifier.py IMAGE SAMPLES DEFINITION [normal | neighbours | SAM]
+    train_classifier.py IMAGE SAMPLES DEFINITION [trees | neighbours | SAM]
 
 SAMPLES has polygons with known land cover, and the fields "Value" (a number above 0), "Classname" and "colour"
-("#146e28"). Pixels that are missing in one of the image's bands are not used. The default classifier is a forest of
-decision trees. "normal" is a normal distribution for each class, "neighbours" a vote of the nearest samples, and "SAM"
+("#146e28"). Pixels that are missing in one of the image's bands are not used. The default classifier is a normal distribution for each class. "trees"
+is a random forest (needs python3-opencv), "neighbours" a vote of the nearest samples (needs python3-sklearn), and "SAM"
 the mean spectrum of each class.
 """
 import base64
@@ -20,21 +20,16 @@ gdal.UseExceptions()
 
 
 def normal_distributions(values, labels):
-    """Returns the statistics for maximum likelihood, computed by scikit-learn. Classes are equally frequent."""
-    from sklearn.discriminant_analysis import QuadraticDiscriminantAnalysis
-
-    count = labels.max() + 1
-    model = QuadraticDiscriminantAnalysis(priors=np.full(count, 1 / count)).fit(values, labels)
-    for variances in model.scalings_:  # a class with equal pixels, like still water, has no variance
-        np.maximum(variances, 1e-6 * values.var(), out=variances)
+    """Returns the statistics for maximum likelihood. Classes are equally frequent."""
     triangle = np.triu_indices(values.shape[1])  # the matrices are symmetric, so only half of each is stored
-    return model, {
-        "Classifier": "MaximumLikelihood",
-        "MLC_Stats": [
-            {"LnDet": np.log(s).sum(), "Means": list(mean), "InvCovarMat": list((r / s @ r.T)[triangle])}
-            for s, r, mean in zip(model.scalings_, model.rotations_, model.means_)
-        ],
-    }
+    classes = []
+    for i in range(labels.max() + 1):
+        samples = values[labels == i]
+        variances, axes = np.linalg.eigh(np.atleast_2d(np.cov(samples.T, bias=len(samples) == 1)))
+        variances = np.maximum(variances, 1e-6 * values.var())  # a class with equal pixels, like still water, has none
+        classes.append({"LnDet": np.log(variances).sum(), "Means": list(samples.mean(0)),
+                        "InvCovarMat": list((axes / variances @ axes.T)[triangle])})
+    return None, {"Classifier": "MaximumLikelihood", "MLC_Stats": classes}
 
 
 def random_trees(values, labels, trees=50, depth=12):
@@ -129,7 +124,7 @@ def where_valid(image, pixels):
     return np.all(masks, axis=0) & np.isfinite(pixels).all(axis=0)
 
 
-def main(image, samples, path, kind="trees"):
+def main(image, samples, path, kind="normal"):
     if kind.lower() not in TRAINERS:
         sys.exit(f"{kind} is no classifier. There are {', '.join(TRAINERS)}.")
     image = gdal.Open(image)

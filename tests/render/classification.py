@@ -9,6 +9,7 @@ import cv2
 import netCDF4
 import numpy as np
 from osgeo import gdal
+from sklearn.discriminant_analysis import QuadraticDiscriminantAnalysis
 from sklearn.svm import SVC
 
 for folder in "..", "../../examples":
@@ -26,6 +27,7 @@ PIXELS = (MEANS[CLASSES] + NOISE).clip(0, 4000).round()
 VALID = random.random(SHAPE) < 0.9
 IMAGE = write("image.tif", PIXELS.T.reshape(3, *SHAPE).astype("u2"), VALID)
 KNOWN = np.s_[::7]  # the pixels that the classifiers are trained with
+LIKELIEST = QuadraticDiscriminantAnalysis(priors=np.full(4, 0.25)).fit(PIXELS[KNOWN], CLASSES[KNOWN]).predict(PIXELS)
 
 
 def check(entry, want, is_tie=False):
@@ -40,8 +42,7 @@ def check(entry, want, is_tie=False):
 
 
 def check_distributions_and_trees():
-    model, entry = normal_distributions(PIXELS[KNOWN], CLASSES[KNOWN])
-    check(entry, model.predict(PIXELS))
+    check(normal_distributions(PIXELS[KNOWN], CLASSES[KNOWN])[1], LIKELIEST)
     model, entry = random_trees(PIXELS[KNOWN], CLASSES[KNOWN])
     check(entry, model.predict(np.float32(PIXELS))[1])
 
@@ -95,12 +96,11 @@ def check_training():
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
     for kind in "trees", "neighbours", "SAM", "Normal":  # in any letter case
         train(image, samples, path, kind)
-    model, _ = normal_distributions(PIXELS[KNOWN], CLASSES[KNOWN])
     for learnt in image, packed:
         train(learnt, samples, path, "normal")
         for raster in image, packed:
             classes, _ = render("Classify", "classes.tif", f"Raster={raster}", f"ClassifierDefinitionFile={path}")
-            assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999, (learnt, raster)
+            assert (classes.ravel() == LIKELIEST).mean() > 0.999, (learnt, raster)
 
 
 def check_regression():
