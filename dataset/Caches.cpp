@@ -4,8 +4,8 @@
 
 namespace tovi {
 
-// Opens members that are stored as a name or a template, so that `use` can be called for them. Their cache is a file,
-// which the next Bind of this dataset reads.
+// For a dataset that the chain contains only as a name or a template, `use` gets a new object. That is enough, because
+// the next Bind of this dataset opens the name again, and finds the same cache files.
 HRESULT FunctionRasterDataset::ForEachFunctionDataset(
     const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {

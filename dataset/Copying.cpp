@@ -85,12 +85,12 @@ DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
 String DatasetTools::CopyProduct(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
   const String path = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
-  const String catalog = !product.source.empty() ? product.source : FileExists(path) ? path : String(FolderOf(path));
-  if (!FileExists(catalog)) return {};
-  const String item = !product.source.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
+  const String source = !product.source.empty() ? product.source : FileExists(path) ? path : String(FolderOf(path));
+  if (!FileExists(source)) return {};
+  const String item = !product.source.empty() ? product.item : source == path ? String() : String(FileOf(path));
   // A folder is not copied, only the files in it that the chain reads. GetNewPath returns the copy's parent folder.
-  const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
-                                        : relocation.CopyProductFile(catalog);
+  const String copy = IsFolder(source) ? JoinPath(GetNewPath(relocation.Folder(), source), FileOf(source))
+                                       : relocation.CopyProductFile(source);
   return item.empty() ? copy : copy + u"\\" + item;
 }
 
@@ -98,8 +98,8 @@ HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRaster
   const NewPaths newPaths{[&](const String& path) { return relocation.CopyData(path); },
                           [&](const String& folder, const String& name) { return relocation.CopyCache(folder, name); }};
   RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, out));
-  const String catalog = CopyProduct(relocation);
-  return catalog.empty() ? S_OK : out->SetProperty(itemPathProperty, Variant(catalog));
+  const String itemPath = CopyProduct(relocation);
+  return itemPath.empty() ? S_OK : out->SetProperty(itemPathProperty, Variant(itemPath));
 }
 
 HRESULT DatasetTools::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {

@@ -164,7 +164,7 @@ void DatasetFile::Persist(Archive& archive) {
 }
 HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
   const StoredChain earlier = m_dataset.Chain();
-  m_dataset.PutChain({});  // members that the document lacks are null
+  m_dataset.PutChain({});  // fields that the document lacks become null
   if (const HRESULT result = ReadFields(data); Failed(result)) {
     m_dataset.PutChain(earlier);
     return result;

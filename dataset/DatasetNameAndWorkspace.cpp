@@ -129,7 +129,7 @@ HRESULT DatasetNameAndWorkspace::get_DataElement(IElementResult** out) {
   });
 }
 
-// ---- the workspaces of the members
+// ---- the workspaces of the datasets that the chain reads
 
 HRESULT DatasetNameAndWorkspace::OnCloseWorkspace() {
   const auto notice = m_workspace.Query<IWorkspaceCloseNotice>();

@@ -17,7 +17,7 @@ static std::int32_t EstimateABPP(rstPixelType type) {
   }
 }
 
-// Names the bands "Band_1" and so on, unless a property states a name. If two names are equal, none of them is used.
+// Names the bands "Band_1" and so on, unless a property states a name. If two are equal, stated names are ignored.
 void FunctionRasterDataset::NameBands() {
   m_bandNames.clear();
   std::set<String, StringLess> names;

@@ -129,7 +129,7 @@ class FunctionRasterDatasetName final
   StoredChain m_chain;
   String m_browseName;
   String m_metadata;         // XML that a host stores here if the dataset has no file
-  ComPtr<IUnknown> m_table;  // the table that has the dataset as an item: its name, or itself if it has none
+  ComPtr<IUnknown> m_table;  // the name of the table that has the dataset as an item, or the table itself
   String m_rasterField;
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;

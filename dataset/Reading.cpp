@@ -204,8 +204,8 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   whole->view.slices = {.entries = {{.variable = variable.name}}};
   whole->view.readsAllMosaicItems = whole->view.readsAllMosaicItems || m_readsAllMosaicItems;
   const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(variable.SliceCount(), 1));
-  const auto isAtItsIndex = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
-  if (block.SeriesLength() == length && std::ranges::all_of(slices, isAtItsIndex))
+  const auto isInOrder = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
+  if (block.SeriesLength() == length && std::ranges::all_of(slices, isInOrder))
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ExtendToWholeDataset(whole->view);
   ResetUnusedOptions(whole->view);

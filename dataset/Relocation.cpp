@@ -28,7 +28,7 @@ static HRESULT CopyChainFile(const String& folder, const String& path, const Str
                                                           &saved);
 }
 
-// Returns the files of a dataset, and those that a catalog lists by relative paths.
+// Returns the files of a dataset and, if it is a catalog, the files that it lists by relative paths.
 static std::vector<String> FilesToCopy(const String& path, const String& oldFolder) {
   std::vector<String> files = AllFilesOf(path);
   std::set<String> known(files.begin(), files.end());

@@ -32,7 +32,7 @@ HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
   const auto list = ElementsOf(arguments.Query<IArray>().Get());
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));
   for (const auto& element : list) RETURN_IF_FAILED(SaveConverted(element, stream, clearDirty));
-  // An empty list is stored as an object.
+  // If the arguments are a single object, or an empty list, the count is 0 and this object follows.
   if (list.empty()) RETURN_IF_FAILED(SaveConverted(arguments, stream, clearDirty));
   if (!properties && function.Query<IPersistProperties>()) properties = MakePropertySet();
   SaveOrLoadProperties(*this, &IPersistProperties::SaveProperties);

@@ -95,7 +95,7 @@ class ForwardingFunction : public BasicFunction {
  private:
   template <class I, class... Parameters, class... Values>
   HRESULT Forward(HRESULT (I::*operation)(Parameters...), Values&&... values) {
-    if constexpr (!std::is_same_v<I, IRasterFunction>) RETURN_IF_FAILED(BindOnce());
+    if constexpr (!std::is_same_v<I, IRasterFunction>) RETURN_IF_FAILED(BindOnce());  // which uses IRasterFunction
     const auto function = m_function.Query<I>();
     return function ? (function.Get()->*operation)(values...) : E_PENDING;
   }

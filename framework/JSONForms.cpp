@@ -100,7 +100,7 @@ HRESULT WriteColour(IColour* colour, IJSONObject* json) {
   RETURN_IF_FAILED(colour->get_NullColor(&isNull));
   RETURN_IF_FAILED(json->AddValue(u"rgb", Variant(rgb)));
   RETURN_IF_FAILED(json->AddValue(u"null", Variant(isNull != 0)));
-  std::uint8_t alpha = opaque;  // despite the name of the member, 255 is opaque
+  std::uint8_t alpha = opaque;  // "transparency" contains the opacity, despite its name
   RETURN_IF_FAILED(colour->get_Transparency(&alpha));
   if (alpha != opaque) RETURN_IF_FAILED(json->AddValue(u"transparency", Variant(std::int32_t{alpha})));
   return json->AddValue(u"type", Variant(u"RgbColor"));

@@ -84,7 +84,7 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
       return S_FALSE;
     });
   }
-  // Maps the source and the folders above it to `folder` itself, one for each level that the target lies below it.
+  // Also maps the source, and as many folders above it as there are between `target` and `folder`, to `folder`.
   HRESULT AddCopy(const char16_t* source, const char16_t* target, const char16_t* folder) override {
     return Guard([&] {
       String from = MakeLower(View(source)), to(View(target)), top(View(folder));

@@ -11,7 +11,7 @@ constexpr ArgumentRow rows[] = {{.name = u"Raster", .kind = ArgumentKind::Raster
 constexpr ArgumentsClass about{
     .clsid = "D553E917-028A-4760-A86E-447CCFCDBB80"_guid,
     .name = u"RasterFunctionArguments",
-    // BufferedRasterFunction, from whose templates Update copies values.
+    // BufferedRasterFunction: Update searches a template for its arguments, and copies their values.
     .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,
     .rows = rows,
     .documentVersion = 8,
@@ -44,7 +44,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionTemplateArguments() : BasicFunctionArguments(aboutTemplate) {}
 
-  // Every member is an argument. "$$RasterVariable" contains the name of the raster argument.
+  // Every member of the JSON is an argument. "$$RasterVariable" contains the name of the raster argument.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {

@@ -191,7 +191,7 @@ class RasterFunctionTemplate::Copier {
   ComPtr<IUnknown> CloneArgument(IUnknown* object) {
     const ComPtr<IUnknown> original = Query<IUnknown>(object);
     const auto [known, isNew] = m_copies.emplace(original, nullptr);
-    ComPtr<IUnknown>& copy = known->second;  // set before the members are copied, because one may refer back to it
+    ComPtr<IUnknown>& copy = known->second;  // set before its contents are copied, which may refer back to it
     if (!isNew) return copy;
     if (const auto functionTemplate = Query<RasterFunctionTemplate>(object)) {
       const auto newCopy = Make<RasterFunctionTemplate>();

@@ -116,7 +116,6 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   void Persist(Archive& archive) override;
 
  private:
-  // Calls the operation of the transform and of the statistics.
   HRESULT PassToTransformAndStatistics(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
   void CopyStorageProperties(const RasterView& view);
 

@@ -135,7 +135,7 @@ void RasterInfo::PersistXml(Archive& archive) {
 
 void RasterInfo::PersistJSON(Archive& archive) {
   const bool reads = archive.reads;
-  if (reads) {  // members that a document lacks are null
+  if (reads) {  // fields that the document lacks become null
     m_origin = nullptr;
     m_extent = nullptr;
     m_transform = nullptr;

@@ -107,7 +107,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   std::unordered_map<IUnknown*, WrittenObject> m_writtenObjects;
   struct KnownObject {
     ComPtr<IUnknown> object;
-    std::uint64_t size;
+    std::uint64_t size;  // number of objects in it, with itself
   };
   std::unordered_map<std::int32_t, KnownObject> m_readObjects;
   std::uint64_t m_objectCount = 0;  // of the document so far, including everything that it refers to

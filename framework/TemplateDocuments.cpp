@@ -76,7 +76,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   ComPtr<IRasterFunction> function = m_function;
   ComPtr<IUnknown> arguments;
   if (!archive.reads) arguments = Converted(archive, m_arguments);
-  else if (archive.form == Archive::Xml) arguments = m_arguments;  // if JSON has no arguments, there are none
+  else if (archive.form == Archive::Xml) arguments = m_arguments;  // XML without arguments keeps the old ones
   archive(u"Function", function, u"RasterFunction");
   const ComPtr<IArray> list = archive.reads ? MakeObjectArray() : arguments.Query<IArray>();
   const auto elements = ElementsOf(list);

@@ -11,7 +11,7 @@
 namespace tovi {
 
 constexpr const char16_t* wrappedValue = u"$$RasterValue";  // names the input of a function without an arguments class
-constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
+constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // contains the name of the raster argument
 
 // Gets a member by its JSON name, or by the name that XML documents use.
 template <class T>

@@ -81,7 +81,7 @@ static std::string SampleOf(const ArgumentRow& row) {
 static void ListVariables(IRasterFunctionTemplate& functionTemplate) {
   const auto defaults = DefaultsOfVariables(functionTemplate);
   std::puts("A template of functions with these variables:");
-  for (const auto& [name, rows] : RowsOfVariables(functionTemplate)) {
+  for (const auto& [name, rows] : RowsOfVariables(functionTemplate)) {  // the first argument describes it
     if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
     else
       PrintArgument(*rows.front(), ToUtf8(name),

@@ -59,7 +59,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   if (FindDirections(*raster)) raster->view.averagesCodes = false;  // the mean of 359 and 1 degree is not 180
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
-  bool computesMeans =
+  bool needsFractions =
       settings.width > 0 && Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
   if (settings.width > 0) {
     const Grid inputCells = grid;
@@ -71,15 +71,15 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(inputCells) && !settings.resampling &&
         !FindDirections(*raster)) {
       const bool holdsCodes = raster->view.HoldsOnlyCodes();
-      computesMeans = !holdsCodes || !dataset.About().isThematic;
-      if (!computesMeans)
+      needsFractions = !holdsCodes || !dataset.About().isThematic;
+      if (!needsFractions)
         Warn(
             "This is the code of a single cell. --resampling Majority takes the most frequent one, "
             "--resampling Bilinear the mean.");
       else if (holdsCodes) raster->put_ResampleMethod(rstBilinear);
     }
   }
-  if (computesMeans) KeepFractions(*raster, /*hasChosenType=*/hasType || isPicture);
+  if (needsFractions) KeepFractions(*raster, /*hasChosenType=*/hasType || isPicture);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     ThrowError("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
                std::to_string(grid.rows) + " rows.");
@@ -109,7 +109,7 @@ void SelectFirstSlice(Raster& raster) {
                  ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
     if (dimension.values.size() < 2) continue;
     const DimensionValue& next = dimension.values[1];
-    // Of a range of times, its start is enough. A recurring season, like every March, needs both numbers.
+    // For a range of times, --slice needs only the start. A recurring season, like every March, needs both numbers.
     other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
   Warn("This is " + slice + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +

@@ -50,7 +50,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (IsNeeded(*row) && arguments.Lacks(*row))
       ThrowError(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(DescribeAcceptedValues(*row)) + ".");
   const auto values = found.arguments.Query<IUnknown>();
-  return Bind(found.function, values, /*chain=*/values, settings.type);
+  return Bind(found.function, values, /*chain=*/values, settings.type);  // a single function is the whole chain
 }
 
 // Suggests "DEM=elevation.tif" for a word without the name of its argument.
