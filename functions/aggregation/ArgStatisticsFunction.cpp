@@ -52,8 +52,8 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
   std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
   return ReadInParts(
       request, out, PartSizeWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
-        const UncachedRead uncached(bytesOfPixel *
-                                    block.Count());  // because caching is useless if many files take turns
+        // Caching is useless if many files take turns.
+        const UncachedRead uncached(bytesOfPixel * block.Count());
         std::vector<StackLayer> layers;
         for (std::size_t i = 0; i < inputs.size(); ++i) {
           const auto& [input, position] = inputs[i];

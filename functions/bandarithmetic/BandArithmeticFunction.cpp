@@ -150,7 +150,7 @@ HRESULT BandArithmeticFunction::ReadList(const Binding& binding, const std::vect
                                          std::vector<std::int32_t>& bands) {
   const indices::IndexFormula& formula = m_index->formula;
   if (std::ssize(items) < formula.bands + formula.parameters) return binding.Refuse(Args::BandIndexes, E_BAND_LIST);
-  // Formulas with three bands may have a weight: the last one if there are exactly four items.
+  // After three bands, a fourth item is a weight. Formulas without a weight ignore it.
   const auto firstConstant = items.end() - (formula.bands == 3 && items.size() == 4 ? 1 : formula.parameters);
   for (auto item = items.begin(); item != firstConstant; ++item) {
     const double band = std::trunc(*item);

@@ -9,7 +9,7 @@ namespace tovi::indices {
 // The inputs of a formula besides the bands' values.
 struct IndexConstants {
   double p[3] = {};                 // the numbers after the bands in the list
-  bool areSinglePrecision = false;  // the bands
+  bool areSinglePrecision = false;  // whether the input has single precision
 };
 using Constants = const IndexConstants&;
 

@@ -39,7 +39,6 @@ class DodgingFunction final : public RasterFunction {
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);  // computes missing statistics from the pixels
     RETURN_IF_FAILED(binding.Check(Args::Table, m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount())));
-    // Warns if the table lacks the target statistics of a band.
     binding.Warn(WarningOfMissingTargetStatistics(Args::Table.name, *table, m_input.BandCount()));
     return S_OK;
   }

@@ -63,7 +63,7 @@ class GCS360Function final : public RasterFunction {
     if (Args::WGS84(binding)) {
       constexpr double toNearest = 0.5;
       grid = SnapGrid(degrees, cell.x, cell.y, wgs84, toNearest);
-      grid.extent = degrees;
+      grid.extent = degrees;  // the cells are stretched a little to fit
     }
     if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)  // because their number is doubled below
       return binding.Refuse(Args::Raster, E_CELL_SIZE);

@@ -48,7 +48,7 @@ struct BandTest {
   OwnMask ValidPixels(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
     if (ranges.empty() && values.empty()) kept.SetAllValid();
-    // NaN is not outside any range, so the comparisons are negated.
+    // NaN is not outside any range, so the comparisons are negated. The usual single range has a faster loop.
     if (ranges.size() == 1)
       KeepWhere({pixels, band}, kept, [round = precision, range = ranges[0]](double value) {
         const double rounded = round(value);

@@ -207,6 +207,7 @@ HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
   const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
               infrared = m_inputs.infrared.SliceOf(request);
   std::shared_ptr<const PanSharpenGramSchmidt> model;
+  // Without an infrared image, the list repeats `pan`, because it must not contain null.
   RETURN_IF_FAILED(m_models.Get({colour.raster, pan.raster, infrared.raster ? infrared.raster : pan.raster}, model,
                                 [&](PanSharpenGramSchmidt& newModel) { return ComputeModel(request, newModel); }));
 

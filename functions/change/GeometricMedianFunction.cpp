@@ -101,7 +101,6 @@ constexpr const char16_t* incompleteVectors =
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
 
-// Logs the type of the inputs.
 void LogTypeOfInputs(const ComPtr<IUnknown>& rasters) {
   std::int32_t count = 0;
   if (const auto list = rasters.Query<IArray>()) {

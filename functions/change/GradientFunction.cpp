@@ -194,7 +194,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
       else latitudeFactors[row] = {1 / stretch.At(y).x, 1 / stretch.At(y).y};
     }
   }
-  const Direction direction = m_direction;
+  const Direction direction = m_direction;  // so that the lambda does not capture `this`
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
   return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,
                     [=, rows = latitudeFactors.data()](CellsAround<double> cells, At at) {
