@@ -42,7 +42,7 @@ HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& defin
     case ClassifierKind::SupportVector: RETURN_IF_FAILED(MakeSupportVector(binding, definition, out)); break;
     case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); break;
     case ClassifierKind::kNN: return MakeNearestNeighbours(binding, definition, out);
-    default: return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_NOTIMPL);
+    default: return binding.Refuse(ClassifyFunctionArguments::Holder(binding), E_NOTIMPL);  // the file or the JSON
   }
   if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
   return S_OK;

@@ -11,7 +11,7 @@ class PixelClassification final : public Classification {
                       std::unique_ptr<Classifier> classifier)
       : m_inputs{rasters.first},
         m_classCount(static_cast<double>(definition.classes.size())),
-        m_source(definition.source),
+        m_definitionSource(definition.source),
         m_needsFiniteValues(!IsSpectral(definition.kind)),
         m_classifier(std::move(classifier)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
@@ -26,7 +26,7 @@ class PixelClassification final : public Classification {
                                           if (!ClassifyValid(run)) allHaveClasses = false;
                                         }));
     if (allHaveClasses) return S_OK;
-    return ChainError(E_FAIL, {}, m_source, u"The classifier returns a class that is not in its list.");
+    return ChainError(E_FAIL, {}, m_definitionSource, u"The classifier returns a class that is not in its list.");
   }
 
  private:
@@ -69,7 +69,7 @@ class PixelClassification final : public Classification {
 
   std::vector<Input> m_inputs;
   const double m_classCount;
-  const String m_source;
+  const String m_definitionSource;
   const bool m_needsFiniteValues;
   const std::unique_ptr<Classifier> m_classifier;
 };

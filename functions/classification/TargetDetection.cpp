@@ -12,7 +12,7 @@ namespace tovi {
 using Background = TargetClassStatistics::Background;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
-// Of the largest value in a matrix, or of 1 if that is larger. Smaller values count as 0.
+// Values of a matrix count as 0 below this fraction of its largest value, or of 1 if that is larger.
 constexpr double leastFraction = 1e-12;
 
 // Returns the Moore-Penrose inverse, which leaves out directions with an eigenvalue of 0.

@@ -211,7 +211,7 @@ std::int32_t SliceWithMostRasters(const CollectionPlan& plan) {
     const SliceSelection joined = MatchSlices(sources->cube, plan.outputCube->DefinitionOf(plan.outputSlices[slice]));
     auto rasters = static_cast<std::size_t>(joined.RasterCount());
     if (plan.overlappingImages.CountHiddenImages() > 0)
-      for (const Slice& source : joined.Slices())
+      for (const Slice& source : joined.Slices())  // each is already counted as one raster
         rasters +=
             std::max<std::size_t>(plan.overlappingImages.SetsWithoutOverlap(sources->cube, source).size(), 1) - 1;
     compare(slice, rasters);
