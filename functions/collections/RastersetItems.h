@@ -22,7 +22,7 @@ struct RastersetSource {
   ComPtr<IQueryFilter> filter;
   ComPtr<IPropertySet> pathProperties;  // "imagePathPrefix" and "imagePathSuffix"
   ComPtr<IAttachmentManager> attachments;
-  String catalogAddress;  // the URL from which those of the rasters are derived
+  String catalogAddress;  // the URL of the catalog, from which the URLs of its rasters are derived
   String attributeName;   // the field whose value accompanies each raster
   std::int32_t rasterField = -1, attributeField = -1;
   bool rasterFieldHasPaths = false;

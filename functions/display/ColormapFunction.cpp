@@ -48,7 +48,7 @@ class ColormapFunction final : public RasterFunction {
   // Converts measurements to indices of the colours, unless the colours belong to certain values.
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
     const BasicRasterDataset& dataset = *m_input.raster->view.bands.front().dataset;
-    // Other codes, like numbers of days or of pixels, have no fixed set of values.
+    // Codes with neither of them, like numbers of days or of pixels, have no fixed set of values.
     const bool areClasses = dataset.Colormap() || dataset.AttributeTable();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();

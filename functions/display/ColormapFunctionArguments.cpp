@@ -45,7 +45,7 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   return ToColormap(Variant(ramp));
 }
 
-// Creates the colours of each argument again, to compare them. So random colours have no source.
+// Creates the colours of each argument again, to compare them. Random colours differ each time, so none is found.
 Variant ColormapFunctionArguments::NameOrRampOf(const ColourTable& colours) const {
   for (const TextView name :
        {TextView(Colormap), TextView(ColormapName), TextView(ColorRampName), TextView(ColorRamp)}) {

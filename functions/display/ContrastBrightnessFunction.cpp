@@ -24,7 +24,7 @@ bool IsAdjusted(rstPixelType type) { return type == rstU8 || type == rstS8; }
 
 // Maps the middle 127.5 to 128, so each value rises by 1 after rounding, even if contrast and brightness are 0.
 double AdjustGrey(double grey, double contrast, double brightness) {
-  const double t = 2 * white * brightness + 200 * grey;
+  const double t = 2 * white * brightness + 200 * grey;  // 200 times the brightened grey
   if (contrast >= 100) return t < 100 * white ? 0 : white;
   if (contrast >= 0) return ((white + 1) * (100 - contrast) + t - 100 * white) / (2 * (100 - contrast));
   if (contrast > -100) return ((t - 100 * white) * (contrast + 100) + (white + 1) * 10000) / 20000;

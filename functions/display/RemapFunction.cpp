@@ -15,7 +15,7 @@ namespace {
 
 using Args = RemapFunctionArguments;
 
-// Returns F32 for fractions, else the narrowest type, from the input's on, that can hold all values of the result.
+// Returns F32 for fractions, else the first type that can hold all values of the result, beginning with the input's.
 rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsInput) {
   const auto withInput = [&](rstPixelType type) { return keepsInput ? CommonPixelType(type, input) : type; };
   if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; }))
@@ -58,7 +58,7 @@ class RemapFunction final : public RasterFunction {
   std::optional<RemapTable> m_table;          // used instead of m_ranges
   std::optional<double> m_outputIfUnmatched;  // if empty, such values do not change
   bool m_hasGeometries = false;
-  mutable std::atomic<bool> m_looksForMeasurements = false;  // between the classes, until the first one is found
+  mutable std::atomic<bool> m_looksForMeasurements = false;  // between the classes, to warn of the first one
   std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
 };
@@ -115,8 +115,8 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const auto isRounded = [](double output) { return static_cast<double>(static_cast<float>(output)) != output; };
   if (type == rstF32 && areWhole && std::ranges::any_of(outputs, isRounded))
     binding.RequestWiderType(rstF64, TypeLimitation::Range);
-  const bool areUsual = std::ranges::all_of(outputs, [](double output) { return std::fabs(output) <= INT32_MAX; });
-  m_looksForMeasurements = !kinds.empty() && !m_outputIfUnmatched && !m_hasGeometries && areUsual;
+  const bool fitS32 = std::ranges::all_of(outputs, [](double output) { return std::fabs(output) <= INT32_MAX; });
+  m_looksForMeasurements = !kinds.empty() && !m_outputIfUnmatched && !m_hasGeometries && fitS32;
   if (KeepsQuantity(outputs)) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));

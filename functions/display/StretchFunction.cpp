@@ -28,7 +28,7 @@ bool HasMean(const BandSummary& band) { return band.statistics.isValid && !std::
 bool HasHistogram(const BandSummary& band) { return !band.histogram.counts.empty(); }
 bool Contains(PixelRange range, double value) { return value >= range.low && value <= range.high; }
 
-// Returns the first type from the input's on that can hold the range.
+// Returns the first type that can hold the range, beginning with the input's.
 rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
   for (std::int32_t code = input; code <= rstF64; ++code) {
     const PixelRange held = QueryMinMax(static_cast<rstPixelType>(code));
@@ -102,8 +102,7 @@ class StretchFunction final : public RasterFunction {
   std::vector<BandHistogram> m_givenHistograms;
   bool m_hasSlices = false;  // if so, each slice is stretched by its own summary
 
-  // For an input without slices.
-  Summaries m_storedSummaries;
+  Summaries m_storedSummaries;  // these two are only for an input without slices
   Lazy<Summaries> m_estimate;
 
   LazyBySlice<Curves> m_curves;

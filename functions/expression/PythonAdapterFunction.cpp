@@ -180,7 +180,7 @@ static void DefineKnownProperties(Binding& binding) {
   }
 }
 
-// Shows a checkerboard instead of a function that was bound before it was saved.
+// If the class cannot be loaded, shows a checkerboard in the cells that an earlier Bind has saved.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.FunctionAs<PythonAdapterObject>().StoredInfo();
   if (!stored) return ChainError({.code = E_PYTHON_MODULE, .context = m_name, .file = path});

@@ -79,8 +79,8 @@ HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArra
     const ComPtr<IPropertySet> set = MakePropertySet();
     for (const auto& [name, value] : ValuesOf(*names, *values)) set->SetProperty(name.c_str(), value);
     RETURN_IF_FAILED(UpdateKeys(/*names=*/nullptr, band, set));
-    const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
-    const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
+    const ComPtr<IStringArray> releasedNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
+    const ComPtr<IVariantArray> releasedValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
     return CopyToOut(ValuesOf(set), names, values);
   });
 }

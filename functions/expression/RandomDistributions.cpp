@@ -42,9 +42,9 @@ RandomValues Constant(double value) {
 RandomValues Normal(double mean, double deviation) {
   return [=](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
     for (double& value : out) {
-      const std::uint64_t indexInPair = number++ % 2, pair = number - 1 - indexInPair;
-      const double radius = std::sqrt(-2 * std::log(generator.Uniform01(pair)));
-      const double angle = 2 * std::numbers::pi * generator.Uniform01(pair + 1);
+      const std::uint64_t indexInPair = number++ % 2, firstOfPair = number - 1 - indexInPair;
+      const double radius = std::sqrt(-2 * std::log(generator.Uniform01(firstOfPair)));
+      const double angle = 2 * std::numbers::pi * generator.Uniform01(firstOfPair + 1);
       value = mean + deviation * (radius * (indexInPair == 0 ? std::cos(angle) : std::sin(angle)));
     }
   };
@@ -71,13 +71,13 @@ RandomValues Gamma(double alpha, double scale) {
   constexpr double end = 16, step = 1.0 / 256;
   const boost::math::gamma_distribution<double, QuantilePolicy> distribution(alpha);
   std::vector<double> known;
-  for (double odds = -end; odds <= end; odds += step)  // the logarithm of the odds
+  for (double logOdds = -end; logOdds <= end; logOdds += step)
     known.push_back(
-        std::log(std::max(quantile(distribution, 1 / (1 + std::exp(-odds))), std::numeric_limits<double>::min())));
+        std::log(std::max(quantile(distribution, 1 / (1 + std::exp(-logOdds))), std::numeric_limits<double>::min())));
   const boost::math::interpolators::cardinal_cubic_b_spline<double> spline(known.begin(), known.end(), -end, step);
   return FromUniform([=](double u) {
-    const double odds = std::log(u / (1 - u));
-    return scale * (std::fabs(odds) < end ? std::exp(spline(odds)) : quantile(distribution, u));
+    const double logOdds = std::log(u / (1 - u));
+    return scale * (std::fabs(logOdds) < end ? std::exp(spline(logOdds)) : quantile(distribution, u));
   });
 }
 

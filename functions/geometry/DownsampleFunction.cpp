@@ -58,7 +58,7 @@ class BlurredDataset final : public NativeRasterDataset {
   const Input& m_input;
   const Blur& m_blur;
   ComPtr<Raster> m_reader;                  // on the input's own grid
-  std::optional<Places> m_positionsToRead;  // by resampling; empty if unknown
+  std::optional<Places> m_positionsToRead;  // the places at which resampling needs values; empty for all
   std::int32_t m_rowsOfPositions = 0;
 };
 

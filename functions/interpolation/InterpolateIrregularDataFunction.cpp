@@ -78,7 +78,7 @@ struct IndexedPoints {
   double radius = 0;  // the search radius around a pixel
 };
 
-// The data of one slice if the points have times; else there is only one.
+// The points of one slice, or all points if these have no times.
 struct SlicePoints {
   explicit SlicePoints(String clause) : whereClause(std::move(clause)) {}
 
@@ -268,7 +268,7 @@ double InterpolateIrregularDataFunction::SearchDistance() const {
   if (!UsesSurface(m_method) && m_radius > 0) return m_radius;
   std::int64_t count = 0;
   ComPtr<IEnvelope> bounds;
-  // stations observe at the same places at many times
+  // Stations observe at the same places at many times, so their count does not tell how far apart they are.
   const bool areStations = !m_source.features || m_source.timeField >= 0;
   if (areStations || Failed(m_source.features->FeatureCount(/*filter=*/nullptr, &count)) || count <= manyPoints)
     return all;

@@ -149,7 +149,7 @@ HRESULT OptimalAnalysis::FindWeights() {
   for (Eigen::Index i = 0; i < count; ++i) {
     const ObservedCell& cell = m_cells[static_cast<std::size_t>(i)];
     residual[i] = cell.difference;
-    scale[i] = 1 / (1 + cell.noise);
+    scale[i] = 1 / (1 + cell.noise);  // preconditioner: the inverse of the matrix's diagonal
   }
   Eigen::VectorXd scaled = residual.cwiseProduct(scale), direction = scaled;
   double size = residual.dot(scaled);

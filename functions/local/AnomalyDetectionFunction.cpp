@@ -89,7 +89,7 @@ class Neighbourhoods {
         m_first(std::int64_t{tile.row + border.above - reach.above} * blockWidth + tile.column + border.left -
                 reach.left),
         m_blockWidth(blockWidth),
-        m_across(reach.Columns() + 1),
+        m_across(reach.Columns() + 1),  // with the pixel itself
         m_down(reach.Rows() + 1),
         m_width(tile.columns + reach.Columns()),
         m_height(tile.rows + reach.Rows()) {}

@@ -182,8 +182,8 @@ HRESULT MergeObject::GetFields(IFields** out) {
   return bound && bound->FeatureFields() ? CopyToOut(bound->FeatureFields(), out) : E_FAIL;
 }
 
-// Finds the index of each merged field in another set. Fields with 0 or less are not copied: the first field is the
-// set's identifier.
+// Finds the index of each merged field in another set. Fields at index 0 are not copied, because the first field is the
+// set's own identifier.
 HRESULT MapFields(IFields& merged, IFields& from, std::vector<std::int32_t>& out) {
   std::int32_t count = 0;
   RETURN_IF_FAILED(merged.get_Count(&count));

@@ -205,7 +205,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   Grid cells = inputs.front().raster->view.grid;
   for (const Input& input : inputs)
     if (!IsValidSpatialReference(cells.reference)) cells.reference = input.raster->view.grid.reference;
-  // Unless the host has requested that the function computes on its own cells.
+  // False if the host has requested that the function computes on its own cells.
   const bool mayComputeOnAnyGrid = binding.HostWantsReaderGrid().value_or(true);
   const bool isSum = m_operator == rstMosaicSum;
   const bool mergesStatistics = !isSum && !Args::Statistics.IsGiven(binding);

@@ -148,8 +148,8 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-// Replaces the info of the rasters in the list by the argument RasterInfo, if it is given. Parts that RasterInfo lacks
-// still come from these rasters.
+// Replaces the info of the rasters in the list by the argument RasterInfo, if it is given. Properties that RasterInfo
+// lacks still come from these rasters.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
