@@ -63,7 +63,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
     RETURN_IF_FAILED(ReadField(catalog, filter, field, items.size(), values));
     if (hasRanges) RETURN_IF_FAILED(ReadField(catalog, filter, EndFieldOf(field), items.size(), ends));
     for (std::size_t i = 0; i < items.size(); ++i) {
-      DimensionValue value{std::nan(""), std::nan("")};  // the position; without an end, it is a single point
+      DimensionValue value{std::nan(""), std::nan("")};  // NaN if the row has no value; a single point if it has no end
       if (ReadPlace(values[i], value.start) && !(hasRanges && ReadPlace(ends[i], value.end))) value.end = value.start;
       keys[i].second.push_back(PositionOf(value));
     }

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Returns the text of a member; empty for other values, and for "$Name", which refers to a variable.
+// Returns the text of a JSON member; empty for other values, and for "$Name", which refers to a variable.
 static String PlainText(IJSONObject* json, const char16_t* name) {
   String text;
   TryGet(json, name, text);

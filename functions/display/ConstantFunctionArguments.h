@@ -44,7 +44,7 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
     RETURN_IF_FAILED(CopyToOut(object.Query<IRasterInfo>(), out));
     return object && !*out ? E_NOINTERFACE : S_OK;
   }
-  // If there is none, returns the value of "Raster".
+  // If Constant is not given, returns the value of "Raster".
   HRESULT get_Constant(VARIANT* out) override {
     return Constant.IsGiven(*this) ? FunctionArguments::get_Constant(out) : GetValue(u"Raster", out);
   }

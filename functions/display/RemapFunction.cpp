@@ -56,7 +56,7 @@ class RemapFunction final : public RasterFunction {
   PixelPrecision m_precision;
   std::vector<RemapRow> m_ranges;
   std::optional<RemapTable> m_table;          // used instead of m_ranges
-  std::optional<double> m_outputIfUnmatched;  // if empty, such values do not change
+  std::optional<double> m_outputIfUnmatched;  // for values outside all ranges; empty if these do not change
   bool m_hasGeometries = false;
   mutable std::atomic<bool> m_looksForMeasurements = false;  // between the classes, to warn of the first one
   std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty

@@ -21,7 +21,7 @@ class StatisticsHistogramFunctionArguments final : public FunctionArguments<ISta
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Also accepts any other list, and a JSON text with one.
+  // The argument can also be any other list of statistics, or its JSON text.
   HRESULT get_Statistics(IRasterStatisticsArray** out) override {
     return CopyToOutAsList(Statistics.Value(*this), out, /*codeIfAbsent=*/S_OK);
   }

@@ -21,7 +21,7 @@ using Holders = std::vector<ComPtr<IUnknown>>;  // the objects that save the est
 
 constexpr std::int64_t manyPixels = std::numeric_limits<std::int64_t>::max();  // enough to make a lookup table useful
 
-// A skip factor of 0 means that no pixels were read, so the range is only the possible one.
+// A skip factor of 0 means that no pixels were read, so the range is that of all possible values.
 bool HasRange(const BandSummary& band) { return band.statistics.isValid && band.statistics.skipFactorX != 0; }
 bool HasMoments(const BandSummary& band) { return band.statistics.HasMoments(); }
 bool HasMean(const BandSummary& band) { return band.statistics.isValid && !std::isnan(band.statistics.mean); }
@@ -246,7 +246,7 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
 // description.
 HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
-  if (holders.size() != m_storedSummaries.size()) return S_OK;  // it belongs to another raster
+  if (holders.size() != m_storedSummaries.size()) return S_OK;  // the estimate belongs to another raster
   const Summaries* estimate = nullptr;
   return m_estimate.Get(estimate, [&](Summaries& loaded) -> HRESULT {
     for (const auto& element : holders) {

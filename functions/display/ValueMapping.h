@@ -32,9 +32,9 @@ class ValueMapping {
   struct Rules {
     rstPixelType input, block;
     PixelPrecision precision = {};            // of the input
-    std::optional<double> outputIfUnmatched;  // for values outside all rows; without it, they are kept
-    // Which row counts if several hold a value. If false, the last one does if all rows are single values, or ranges of
-    // not too many integers, and otherwise the first.
+    std::optional<double> outputIfUnmatched;  // for values outside all rows; empty if these are kept
+    // Whether the first of several rows that contain a value always counts. If false, the last one does if all rows are
+    // single values, or ranges of not too many integers.
     bool firstRowWins;
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);

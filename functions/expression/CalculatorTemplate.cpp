@@ -137,7 +137,7 @@ class Evaluation {
     }
     const Variant value = CallGetter(number, &IScalar::get_Value);
     last = u"float(" + last + u")";
-    m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});  // as if it had a point
+    m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});  // "." for floating-point
     return S_OK;
   }
 

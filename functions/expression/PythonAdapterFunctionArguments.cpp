@@ -55,7 +55,7 @@ HRESULT PythonAdapterFunctionArguments::PutValue(const char16_t* name, const VAR
     m_cachedProperties = ObjectOf<IPropertySet>(value);
     return S_OK;
   }
-  // The class got its arguments when it was loaded. Names of internal values begin with an underscore.
+  // Loads the class again, because it gets its arguments then. Names of internal values begin with an underscore.
   if (!View(name).empty() && !View(name).starts_with(u'_')) DropModule();
   return Extended::PutValue(name, value);
 }

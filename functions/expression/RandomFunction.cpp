@@ -140,7 +140,7 @@ HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& t
   if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForRange(values[0], values[1]));
   else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForMaximum(values[1]));
   else if (distribution == toviRandomBinomial) type = std::max(type, TypeForMaximum(values[0]));
-  else if (info.pixelType == rstU32) type = std::max(type, rstU32);  // its values have no maximum
+  else if (info.pixelType == rstU32) type = std::max(type, rstU32);  // the distribution has no maximum
   return S_OK;
 }
 

@@ -203,7 +203,7 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   }
   if (cubes.size() < 2) return S_OK;
   const CubeInfo all = MergeCubes(cubes, rules);
-  if (!rules.unionDimension && !CombinesDifferentTimes(all)) return S_OK;  // all rasters have these in common
+  if (!rules.unionDimension && !CombinesDifferentTimes(all)) return S_OK;  // all rasters already have these slices
   for (std::size_t i = 0; i < m_rasters.size(); ++i) {
     if (!described[i]) continue;
     CubeInfo common = all;

@@ -90,7 +90,7 @@ class CellRows {
   const std::int64_t m_endRow;
   const PixelBlock& m_output;
   ComPtr<PixelBlock> m_strip;
-  std::int64_t m_stripRow = 0;         // its first row
+  std::int64_t m_stripRow = 0;         // the first row of the strip
   std::int64_t m_firstPixelOfRow = 0;  // in the strip
   std::vector<double> m_values;        // of the current row, band after band
 };

@@ -29,7 +29,7 @@ class FootprintFunction final : public RasterFunction {
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     if (m_input.BandCount() > 1)
       RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, /*forEach=*/2));
-    binding.PassKeyProperties(Input());  // passes none
+    binding.PassKeyProperties(Input());  // an input without properties, so that the output has none
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
     return binding.Describe(m_input, {.values = ResultValues::Codes,

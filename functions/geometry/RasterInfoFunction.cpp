@@ -144,7 +144,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (!m_stated) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 
   RasterView& view = m_input.raster->view;
-  if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster states only its cells
+  if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster in RasterInfo only states its cells
     m_stated->transform = nullptr;
     m_stated->pixelType = view.pixelType;
     m_stated->noData = view.noData;

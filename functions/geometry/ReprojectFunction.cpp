@@ -158,9 +158,9 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"This spatial reference has no inverse projection.");
   constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   if (const HRESULT result = CutIntoCells(extent, cell, m_targetReference, rounding, out); Failed(result)) {
-    PointPair unchanged{inputGrid.CellWidth(), inputGrid.CellHeight()};
-    const bool areCellsTooSmall = !derivesCell && Succeeded(FitCells(inputGrid, m_targetReference, unchanged)) &&
-                                  Succeeded(CutIntoCells(extent, unchanged, m_targetReference, rounding, out));
+    PointPair ownCell{inputGrid.CellWidth(), inputGrid.CellHeight()};
+    const bool areCellsTooSmall = !derivesCell && Succeeded(FitCells(inputGrid, m_targetReference, ownCell)) &&
+                                  Succeeded(CutIntoCells(extent, ownCell, m_targetReference, rounding, out));
     return areCellsTooSmall ? binding.Refuse(Args::XCellsize, result, tooManyCells)
                             : binding.Refuse(Args::SpatialReference, result,
                                              u"The raster is infinite in this spatial reference. Clip it first.");

@@ -87,7 +87,7 @@ HRESULT StatedProperties::ApplyTo(RasterView& view, bool mapsToStatedExtent) {
   constexpr double rounding = 0.6;  // a remainder of two fifths of a cell adds a column or row
   if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));
   if (pixelType != rstUnknown) view.pixelType = pixelType;
-  view.noData = noData;  // even if it is empty
+  view.noData = noData;  // unlike the other properties, it also applies if it is empty
   return S_OK;
 }
 

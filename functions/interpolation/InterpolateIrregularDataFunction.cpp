@@ -95,8 +95,8 @@ struct SlicePoints {
   }
 };
 
-// The points of all slices. They are read together, since each search for those of one slice goes through the whole
-// table.
+// The points of all slices. They are read together, because each search for the points of one slice goes through the
+// whole table.
 struct DatedPoints {
   std::vector<ScatteredPoint> points;
   std::vector<double> dates;

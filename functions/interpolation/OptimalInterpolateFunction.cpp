@@ -187,7 +187,7 @@ HRESULT OptimalInterpolateFunction::ComputeAnalysis(const Input& background, con
   const Observations* observed = nullptr;
   RETURN_IF_FAILED(m_observed.Get(observed, [&](Observations& newData) { return ReadObservations(newData); }));
   const Grid& grid = background.raster->view.grid;
-  std::vector<ObservedCell> cells;  // temporarily with the observed value and its variance
+  std::vector<ObservedCell> cells;  // at first, `difference` is the observed value, and `noise` its variance
   for (std::size_t i = 0; i < observed->points.size(); ++i) {
     if (!observed->times.empty() && !IsInRange(observed->times[i], time)) continue;
     const BlockPlace::Cell place = BlockPlace{grid, 0, 0}.CellOf(observed->points[i]);

@@ -33,7 +33,7 @@ constexpr Choice arithmeticOperations[] = {
 
 enum toviToleranceType : std::int16_t {
   toviToleranceRelative = 0,  // relative to the second value
-  toviToleranceAbsolute = 1,  // also for any other value
+  toviToleranceAbsolute = 1,  // any other value means the same
 };
 constexpr Choice toleranceTypes[] = {{u"Relative", toviToleranceRelative}, {u"Absolute", toviToleranceAbsolute}};
 
@@ -113,7 +113,7 @@ class ArithmeticFunctionArguments final
 using Args = ArithmeticFunctionArguments;
 
 // Returns the type in which both inputs are read and combined. It can hold the sums, differences and products of all
-// values of the larger type. If this type cannot hold the values of the other one, because only one is signed, the
+// values of the larger type. If that type cannot hold the values of the smaller one, because only one is signed, the
 // result is a type that can hold both.
 rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
   const rstPixelType larger = std::max(first, second), common = CommonPixelType(first, second);

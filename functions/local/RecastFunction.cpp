@@ -148,7 +148,7 @@ class VariableUpdater {
 
   const ComPtr<IPropertySet> m_values;
   std::set<String> m_usedNames;                       // in lower case
-  std::map<String, ComPtr<IUnknown>> m_chainsByPath;  // null if a file has no such variable
+  std::map<String, ComPtr<IUnknown>> m_chainsByPath;  // null if the file has none of the variables
 };
 
 class RecastFunction final : public RasterFunction {

@@ -53,7 +53,7 @@ class TransposeBitsFunction final : public RasterFunction {
   };
   Input m_input;
   std::vector<Move> m_moves = {{0, 0}};
-  // Provides the bits to which none is moved: the fill raster if there is one, else the constant.
+  // Provides the output bits to which no input bit is moved: the fill raster if there is one, else the constant.
   Input m_fillRaster;
   std::uint32_t m_fillConstant = 0;
   bool m_inverts = false;

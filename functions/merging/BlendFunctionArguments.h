@@ -17,7 +17,7 @@ struct IBlendFunctionArguments : ArgumentsInterface {
       .help =
           u"The distance in pixels over which the foreground fades into the background, in NoData areas and beyond "
           u"its edge. 0: no fading.")
-  // In the raster's spatial reference unless it has its own.
+  // An extent without a spatial reference is in that of the raster.
   ARGUMENT(IEnvelope*, Extent, .acceptsCatalogFields = false,
            .help =
                u"The extent of the output. Default: the extent of the foreground, enlarged by Radius if there is a "

@@ -143,7 +143,7 @@ HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* propertie
 }
 
 enum class Extreme { Lowest, Highest };
-// Returns this value of a field; 0 if there is none.
+// Returns the lowest or highest number in a field; 0 if there is none.
 double ExtremeOf(ITable& table, const char16_t* name, Extreme which) {
   std::int32_t field = -1;
   std::optional<double> extreme;

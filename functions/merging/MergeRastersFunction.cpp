@@ -178,7 +178,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
     if (const std::int32_t bands = raster->BandCount(), expected = inputs.front().BandCount(); bands != expected)
       return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(expected, bands, inputs.size()));
   }
-  m_haveSameFacts = HaveSamePacking(opened);  // otherwise, a loaded function has to open all of them
+  m_haveSameFacts = HaveSamePacking(opened);  // if false, a loaded function has to open all rasters
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input& input : inputs) rasters.push_back(input.raster);

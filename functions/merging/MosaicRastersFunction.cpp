@@ -280,7 +280,7 @@ HRESULT WidenForUnpacked(const Variant& first, IRasterInfo3& info) {
   return info.put_PixelType(CommonPixelType(type, rstF32));
 }
 
-// Returns the info of a mosaic with the rasters' own cell size; null if the grid's cells are not larger.
+// Returns the info of a mosaic in the cell size of the finest raster; null if the grid's cells are not larger.
 HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated, const Grid& grid,
                          ComPtr<IRasterInfo3>& out) {
   constexpr double rounding = 1 + 1e-6;

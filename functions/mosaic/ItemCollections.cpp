@@ -5,7 +5,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
-constexpr TextView everyGroup = u"*";  // in a row; as the template's group or tag, it names no field
+constexpr TextView everyGroup = u"*";  // marks rows that belong to all groups, and templates without such a field
 
 static String TextIn(Row& row, std::int32_t field) {
   Variant value;

@@ -166,8 +166,8 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   if (const double first = ToDouble(text); std::isnan(number) && !std::isnan(first)) sort.baseValue = first;
 }
 
-// Finds the point to which distances are measured: the `viewpoint` is the place that is viewed. The `viewerPoint` is
-// from where it is viewed. False if there is no such point.
+// Finds the point to which distances are measured; false if there is none. The settings `viewpoint` and `viewerPoint`
+// are the place that is viewed, and the place from which it is viewed.
 bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) const {
   WKSPoint point = m_mosaicCorner;
   double z = noCoordinate;

@@ -91,7 +91,7 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
 HRESULT MosaicFunction::Bind(Binding& binding) {
   MosaicMemory& memory = binding.FunctionAs<MosaicMemory>();
   m_settings = memory.settings;
-  const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
+  const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();  // gets the host's settings below
   m_settings->PutArguments([&](MosaicSettings& changed) { CopyArguments(*arguments, changed); });
   const SharedSettings::Values settings = m_settings->Current();
 

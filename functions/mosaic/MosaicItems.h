@@ -95,7 +95,7 @@ class MosaicItems {
   };
   struct Entry {
     std::mutex mutex;
-    HRESULT result = E_PENDING;
+    HRESULT result = E_PENDING;  // until the raster is opened for the first time
     ComPtr<Raster> raster;
     bool wasComparedWithOthers = false;
   };

@@ -21,7 +21,7 @@ constexpr int mostSamples = 10;
 
 bool IsArea(const WKSEnvelope& box) { return !box.IsEmpty() && std::isfinite(box.Width() + box.Height()); }
 
-// Returns the where clause for the items that form the mosaic: of category toviItemPrimary, or of none.
+// Returns the where clause for the items that form the mosaic: of category toviItemPrimary, or without a category.
 String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
   return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1 OR Category IS NULL" : u"");
 }
@@ -266,17 +266,18 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 
   const bool isGridStated = !CoordsOf(statedExtent).IsEmpty() && out.grid.reference && IsGridStated(extent, cell);
   WKSEnvelope sampleExtent;
-  const bool isStated = out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.isTypeInRasterInfo;
+  const bool isLayoutStated =
+      out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.isTypeInRasterInfo;
   items.PutBandCount(std::max(out.bandCount, 0));
   const HRESULT found = OpenSamplesAsClasses(items, fields, settings, out);
-  if (Failed(found) && !isStated) return found;
+  if (Failed(found) && !isLayoutStated) return found;
   if (!out.firstSample && CanOpenNone(items, fields, settings)) {
     problem.text = u"None of its rasters can be opened.";
     return E_ITEM_OPEN;
   }
-  if (out.firstSample || isStated) ClearErrors();  // errors of single items, without which the layout is complete
+  if (out.firstSample || isLayoutStated) ClearErrors();  // errors of single items, without which the layout is complete
   PointPair finest = std::exchange(out.finerCell, {});
-  if (out.firstSample && !isStated) {
+  if (out.firstSample && !isLayoutStated) {
     const Grid& grid = out.firstSample->view.grid;
     const auto referenceOf = [](const ComPtr<Raster>& item) { return item->view.grid.reference; };
     const auto placed = std::ranges::find_if(out.samples, IsValidSpatialReference, referenceOf);

@@ -15,11 +15,11 @@ RasterProfile ProfileAfterFindingWindow(const ItemWindow& window);
 RasterProfile ProfileMakingPart(const ItemWindow& window, const PixelBlock& block);  // creating a block for the window
 RasterProfile ProfileSearch(const PointPair& catalogCell);                           // searching the catalog
 RasterProfile ProfilePreparingAndJoining(std::int32_t number);  // preparing one raster and adding it to the mosaic
-RasterProfile ProfilePreparing(std::int64_t identifier);        // only preparing it
+RasterProfile ProfilePreparing(std::int64_t identifier);        // only preparing the raster
 // Steps of MosaicItems: preparing an item, and within that opening its raster, or finding it in the cache.
 enum class ItemStep { Prepare, OpenUncached, UseCached };
 RasterProfile ProfileItemStep(std::int64_t identifier, ItemStep step);
-RasterProfile ProfileJoining(const ItemWindow& target);  // only adding its pixels
+RasterProfile ProfileJoining(const ItemWindow& target);  // only adding the pixels of a raster
 RasterProfile ProfileClipping();                         // clipping the result
 
 void LogMosaicError(TextView message);  // for administrators of the host

@@ -14,7 +14,7 @@ struct MosaicSettings {
   // For toviMosaicLockRaster: the only visible items, by their numbers in this field, separated by commas.
   String lockFieldName = {}, lockRasterIds = {};
   // MaxPS is the largest cell size at which an item is shown. Items for which it exceeds this limit are shown at all
-  // larger cell sizes, too. Negative: none.
+  // larger cell sizes, too. A negative number is no limit.
   double maxPSLimit = -1;
   std::int32_t minimumPixelContribution = 1;  // items with fewer visible pixels are hidden, unless `checksHoles`
 
@@ -47,7 +47,7 @@ struct MosaicSettings {
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
   // ---- processing of each item
-  bool isDodgingEnabled = false;
+  bool isDodgingEnabled = false;     // whether the colours of items are matched to each other
   bool dodgingEngineOption = false;  // values that DodgingTable lacks are computed from the pixels
   ComPtr<IUnknown> itemFunction = {};
   ComPtr<IRasterFunctionArguments> itemFunctionArguments = {};

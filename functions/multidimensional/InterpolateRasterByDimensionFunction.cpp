@@ -61,7 +61,7 @@ void AddValues(CubeVariable& variable, const SliceDefinition::Entry& entry) {
 struct Neighbours {
   static constexpr std::size_t none = SIZE_MAX;
   std::size_t lower = none, upper = none;  // equal when the input has the value
-  double fromLower = 0, lowerToUpper = 0;  // distances from the lower one: of the value, and of the upper one
+  double fromLower = 0, lowerToUpper = 0;  // distances from the lower slice to the value and to the upper slice
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {

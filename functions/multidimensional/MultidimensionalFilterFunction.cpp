@@ -93,8 +93,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
     RestoreInputNames(requested);
-    // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
-    // reads its only one.
+    // If Filter excludes all requested slices, the slices that it selects are read. An output without dimensions always
+    // shows its only slice.
     if (m_hasNoDimensions || !Intersect(requested, m_filter, requested)) requested = m_filter;
     requested.index = SliceDefinition::noIndex;
     if (m_marksAsAggregated)

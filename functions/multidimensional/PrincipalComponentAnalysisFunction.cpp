@@ -78,7 +78,7 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
 
  private:
   HRESULT ReadComponents(const Binding& binding);
-  HRESULT ReadLoadings(const Binding& binding, double& mapCellSize);  // in cells of the raster; 0 if they are equal
+  HRESULT ReadLoadings(const Binding& binding, double& mapCellSize);  // in cells of the raster; 0 for the same cells
   HRESULT ChooseSlices(const Binding& binding, CubeInfo& output);
   HRESULT ShowLoadings(const Request& request, PixelBlock& out) const;
 

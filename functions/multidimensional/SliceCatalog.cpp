@@ -90,7 +90,7 @@ class CatalogBuilder {
   CubeInfo m_cube;
   std::vector<Item> m_items;
   std::map<String, VariableFacts> m_variables;  // by their names
-  std::vector<String> m_filesWithoutVariables;  // without any requested one
+  std::vector<String> m_filesWithoutVariables;  // without any requested variable
   std::vector<String> m_warnings;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;

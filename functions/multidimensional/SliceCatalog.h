@@ -29,7 +29,7 @@ class SliceCatalog {
     ComPtr<IGeometry> footprint;  // outline of the extent
     bool isGeoreferenced;
     double time;              // for a variable without a time dimension; NaN if unknown
-    bool isValidAtAnyTime;    // the slice is valid at any time
+    bool isValidAtAnyTime;    // like a land mask in a file of temperatures
     ComPtr<IUnknown> raster;  // for an irregular grid: names the dataset that resamples it to a regular one
     std::vector<std::pair<String, DimensionValue>> dimensions;
 

@@ -108,7 +108,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   const std::vector<CubeVariable> variables = file->Info().variables;
   std::size_t chosen = variables.size();
   for (std::size_t i = variables.size(); i-- > 0;) {
-    const String array = withoutRoot(FromUtf8(file->Array(i).path));  // through its groups
+    const String array = withoutRoot(FromUtf8(file->Array(i).path));  // with its groups
     const bool isNamed =
         EqualNoCase(variables[i].name, name) || EqualNoCase(array, name) || EqualNoCase(FileOf(array), name);
     if (source.slice || (name.empty() ? !file->Array(i).longitudes.empty() : isNamed)) chosen = i;
@@ -119,7 +119,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
                                          u"must be in the same file. Add them with ncks -A.")
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
   const bool hasSlices = variables[chosen].SliceCount() > 1 && !source.slice;
-  if (hasSlices) {  // opens this variable alone, because the slices are its own
+  if (hasSlices) {  // opens this variable alone, so that the output has only its slices
     options.array = file->Array(chosen).path;
     if (Failed(CubeFile::Open(source.file, options, file))) return binding.Refuse(Args::Raster, E_SWATH_OPEN);
     chosen = 0;
@@ -396,7 +396,7 @@ HRESULT SwathFunction::ReadSlices(const BlockTask& task, const SwathLookup& look
 
 // Which cells a pixel uses, and in which order, does not depend on the block.
 HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) const {
-  constexpr std::int64_t maximumCells = 4 << 20;  // limit for one block, if smaller blocks need fewer cells
+  constexpr std::int64_t maximumCells = 4 << 20;  // blocks that need more cells are divided, unless they are small
   constexpr std::int32_t minimumSide = 64;
   const BlockPlace& place = task.place;
   const bool isBilinear = ReadsSeries() && !task.isNearest;
@@ -430,7 +430,7 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   const auto length = static_cast<std::size_t>(out.SeriesLength());
-  std::vector<Slice> slices{{0, {}, 0}};  // the only one of m_input
+  std::vector<Slice> slices{{0, {}, 0}};  // the only slice of m_input
   if (m_fileWithSlices)
     slices = MatchSlices(m_fileWithSlices->Info(), request.reader ? request.reader->view.slices : SliceDefinition())
                  .Slices(length);

@@ -43,7 +43,7 @@ bool Overlaps(const WKSEnvelope& cells, const WKSEnvelope& box) {
 
 HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out) {
   out = nullptr;
-  String version;  // an overwritten file may have other places
+  String version;  // an overwritten file may have other coordinates
   GetFileVersion(file, version);
   const String key = file + u"|" + version + u"|" + FromUtf8(array.longitudes);
   const std::shared_ptr<SharedPlaces> shared = FindShared(key);
