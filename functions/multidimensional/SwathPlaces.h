@@ -37,7 +37,7 @@ class SwathPlaces {
   std::optional<CellCoordinates> m_axisCoordinates;  // if the file states the places of all cells of a rectilinear grid
   SwathGeometry m_measures;
   std::int32_t m_rowsOfPart = 0;           // a multiple of the rows of a tile
-  std::vector<WKSEnvelope> m_tileExtents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
+  std::vector<WKSEnvelope> m_tileExtents;  // one per tile, row by row; empty for a tile without coordinates
   PartCache m_cachedParts, m_lookups;
 };
 

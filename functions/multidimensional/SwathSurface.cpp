@@ -4,10 +4,10 @@
 
 namespace tovi {
 
-// Degrees by which each half extends into the other one, for the triangles on the equator.
+// Each half of the globe extends this many degrees beyond the equator, so that its triangles cover the equator.
 constexpr double beyondEquator = 30;
 
-// Returns NaN for points on the other half.
+// Returns NaN for points that are more than `maximum` degrees from the pole. The equator is `poleLatitude` away.
 static WKSPoint ToHalf(const WKSPoint& place, double degreesFromPole, double maximum) {
   return degreesFromPole <= maximum ? ToPolarPlane(place, degreesFromPole) : WKSPoint();
 }
@@ -115,7 +115,7 @@ HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& pla
   const auto [left, right] = std::ranges::minmax(m_trianglesOnMap.Nodes(), {}, &ScatteredPoint::x);
   const double width = place.grid.CellWidth();
   const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
-  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
+  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {  // longitudes may differ by whole turns
     if (first + turn > right.x || first + turn + block.Width() * width < left.x) continue;
     tovi::Grid shifted = place.grid;
     shifted.extent.xmin += turn;

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Returns the two numbers of a text like "{0,100}" or, if there are no two, those of the two single attributes.
+// Returns the two numbers in `range`, a text like "{0,100}". If it does not contain two, returns `low` and `high`.
 static std::optional<PixelRange> RangeOf(TextView range, TextView low, TextView high) {
   const std::vector<String> items = Split(range, u"{;,}");
   const bool isPair = items.size() >= 2;

@@ -1,4 +1,4 @@
-// Reads properties of the pixels from the attributes of a source's variables.
+// Reads the range and the NoData value of pixels from the attributes of their variables.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"

@@ -33,26 +33,26 @@ constexpr double noData = -9999;
 
 // The pixels along one axis of a block that one square provides. All positions are relative to the block.
 struct Piece {
-  std::int32_t squareStart;  // of the centre that is used, not of the whole square
+  std::int32_t centreStart;  // of the part of the square that is kept
   std::int32_t first, end;
 };
 
-// Splits an axis of a block into the parts that squares provide. Squares follow each other from the image's edge on.
-// The last one ends at the opposite edge, and is used where it overlaps the previous one. The block begins at pixel
-// `begin` of the image, which has `cells` pixels.
+// Splits an axis of a block into the parts that squares provide. The centres of squares follow each other from the
+// image's edge on. The last one ends at the opposite edge, and replaces a part of the previous one. The block begins at
+// pixel `begin` of the image, which has `cells` pixels.
 std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::int64_t cells, std::int32_t width) {
   std::vector<Piece> pieces;
   const std::int64_t last = std::max<std::int64_t>(cells - width, 0);
   for (std::int64_t cell = begin; cell < begin + length;) {
-    std::int64_t square = cell - (cell % width + width) % width, end = square + width;
+    std::int64_t centre = cell - (cell % width + width) % width, end = centre + width;
     if (cell < last) {
       end = std::min(end, last);
     } else if (cell < cells) {
-      square = last;
+      centre = last;
       end = cells;
     }
     end = std::min(end, begin + length);
-    pieces.push_back({static_cast<std::int32_t>(square - begin), static_cast<std::int32_t>(cell - begin),
+    pieces.push_back({static_cast<std::int32_t>(centre - begin), static_cast<std::int32_t>(cell - begin),
                       static_cast<std::int32_t>(end - begin)});
     cell = end;
   }
@@ -141,18 +141,18 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
         std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();
         for (const Piece& columns : across) {
           if (IsCancelled()) return E_CANCELLED;
-          if (columns.squareStart + m_outerWidth > endOfStrip) {
-            strip = columns.squareStart;
-            endOfStrip = std::min(strip + 2 * m_outerWidth, across.back().squareStart + m_outerWidth);
+          if (columns.centreStart + m_outerWidth > endOfStrip) {
+            strip = columns.centreStart;
+            endOfStrip = std::min(strip + 2 * m_outerWidth, across.back().centreStart + m_outerWidth);
             // Whole squares begin `margin` before their centres, and `in` begins `border` before the block.
-            squares.Load(*in, band, strip + m_innerWidth, rows.squareStart + m_innerWidth, endOfStrip - strip);
+            squares.Load(*in, band, strip + m_innerWidth, rows.centreStart + m_innerWidth, endOfStrip - strip);
           }
-          squares.Filter(columns.squareStart - strip);
+          squares.Filter(columns.centreStart - strip);
           VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
             for (std::int32_t y = rows.first; y < rows.end; ++y)
               for (std::int32_t x = columns.first; x < columns.end; ++x)
                 if (const std::int64_t pixel = std::int64_t{y} * width + x; mask.IsValid(pixel))
-                  StoreSample(squares.At(x - columns.squareStart, y - rows.squareStart), scale, IsComplex(out.Type()),
+                  StoreSample(squares.At(x - columns.centreStart, y - rows.centreStart), scale, IsComplex(out.Type()),
                               pixel, out.Pixels<T>(band));
           });
         }

@@ -51,7 +51,7 @@ struct Look {
     classes.clear();
   }
   void CountClass(double value) {
-    const std::int64_t code = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
+    const std::int64_t code = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;  // avoids overflow
     const auto found = std::ranges::lower_bound(classes, code, {}, [](const auto& entry) { return entry.first; });
     if (found != classes.end() && found->first == code) ++found->second;
     else classes.insert(found, {code, 1});
@@ -141,7 +141,7 @@ HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) 
 // Reads the input in strips, because a few pixels may cover a whole image.
 HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& out, std::int32_t firstRow,
                                            std::int32_t endRow) const {
-  // The part of the rows that lies in the output.
+  // The columns of the block that lie in the output.
   const std::int64_t left = std::clamp<std::int64_t>(-request.column, 0, out.Width());
   const std::int64_t right = std::clamp<std::int64_t>(m_outputGrid.columns - request.column, left, out.Width());
   const std::int64_t width = (right - left) * m_windowColumns;

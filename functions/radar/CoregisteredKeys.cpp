@@ -178,7 +178,7 @@ class TableResampler : public std::enable_shared_from_this<TableResampler> {
     return S_OK;
   }
 
-  // Finds the values that the table's first vector has. Returns false if one of them is missing at one of the points.
+  // Interpolates each quantity that the table's first vector has. Returns false if a value is missing at any point.
   bool ValuesAt(const SARVectorList& table, std::span<const WKSPointZ> points,
                 std::vector<std::vector<double>>& out) const {
     out.assign(table.Names().size(), {});

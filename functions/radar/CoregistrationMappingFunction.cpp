@@ -35,8 +35,7 @@ constexpr std::int32_t bandCount = 5;  // offsets to the right and upwards, then
 // Properties that must be the same in both products.
 struct ProductKind {
   bool isSicd = false;
-  std::optional<bool>
-      isFirstColumnFarthest;  // whether the first column is the farthest from the satellite; empty if unknown
+  std::optional<bool> isFirstColumnFarthest;  // from the satellite; empty if unknown
 
   HRESULT Read(const Input& image) {
     const SARProperties keys(*image.raster);
@@ -164,14 +163,14 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   }
   if (!m_secondaryTransform) return refuse(m_secondary);
 
-  // Both need the same reference, because ground points are passed from one to the other.
+  // Both transforms need the same spatial reference, because ground points are passed from one to the other.
   const ComPtr<ISpatialReference> reference = MapReferenceOf(m_image.raster->view.transform);
   RETURN_IF_FAILED(m_referenceTransform->put_SpatialReference(reference));
   RETURN_IF_FAILED(m_secondaryTransform->put_SpatialReference(reference));
   return m_elevation ? S_OK : LevelGround(binding);
 }
 
-// Sets the height of both transforms to that of the reference's centre.
+// Sets the height of both transforms to that of the reference image's centre.
 HRESULT CoregistrationMappingFunction::LevelGround(const Binding& binding) {
   const Grid& image = m_image.raster->view.Dataset()->About().native;
   WKSPointZ centre{static_cast<double>(image.columns / 2), -static_cast<double>(image.rows / 2), 0};
@@ -238,8 +237,8 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   return S_OK;
 }
 
-// Collects the pixels in a part of a row for which the reference has samples, as points of its
-// image: x = column, y = -row.
+// Collects the pixels in a part of a row for which the reference image has samples, as points of this image: x =
+// column, y = -row.
 void CoregistrationMappingFunction::CollectPixels(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
                                                   std::int32_t end, Points& out) const {
   const Grid& image = m_image.raster->view.grid;

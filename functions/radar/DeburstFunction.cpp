@@ -58,7 +58,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   if (!(span >= 0 && span < grid.rows + 0.5))
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
   const double cell = grid.CellHeight();
-  grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));  // 0.02 for rounding errors
+  grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));  // 1 for the first line, 0.02 for rounding errors
   grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.values = ResultValues::SomeFromInput, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
@@ -84,11 +84,11 @@ Source DeburstFunction::SourceOf(std::int64_t line) const {
     return m_bursts.Line(time, m_bursts.burstStartTimes[static_cast<std::size_t>(burst)]);
   };
   std::int32_t burst = 0;
-  double last = 0;
+  double endOfBurst = 0;
   if (line < 0 || Failed(m_bursts.FindBurst(/*from=*/0, time, burst)) || burst >= m_bursts.burstCount ||
-      lineOf(burst) < 0 || Failed(m_bursts.BurstTime(burst, last)))
+      lineOf(burst) < 0 || Failed(m_bursts.BurstTime(burst, endOfBurst)))
     return {};
-  if (time > last && ++burst >= m_bursts.burstCount) return {};
+  if (time > endOfBurst && ++burst >= m_bursts.burstCount) return {};
   const std::int64_t lineInBurst = lineOf(burst);
   if (lineInBurst < 0 || lineInBurst >= m_bursts.linesPerBurst) return {};
   const auto i = static_cast<std::size_t>(burst), k = static_cast<std::size_t>(lineInBurst);

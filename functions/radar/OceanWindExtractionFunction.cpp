@@ -71,8 +71,8 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Cells are about square on the map: ten pixels along the longer side of a pixel, and more along the shorter one. They
-// are stretched slightly to cover the whole image.
+// Cells are about square on the map: ten pixels in the direction in which pixels are longer, and more in the other one.
+// They are stretched slightly to cover the whole image.
 HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::Settings& settings) {
   RasterView& view = m_image.raster->view;
   ComPtr<IGeodataXform>& transform = settings.transform;

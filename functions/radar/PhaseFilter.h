@@ -51,10 +51,9 @@ class SquaresInRow {
   const std::size_t m_outer, m_inner, m_laneGroups;  // the last one is the number of Lanes along a side
   const double m_alpha;
   FourierTransforms m_transforms;
-  std::vector<bool> m_isColumnEmpty;  // for each column of the strip
-  std::vector<Lanes>
-      m_columnSpectra;            // transformed columns of the strip, by group of vertical frequencies, then by column
-  std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
+  std::vector<bool> m_isColumnEmpty;   // for each column of the strip
+  std::vector<Lanes> m_columnSpectra;  // of the strip, by group of vertical frequencies, then by column
+  std::vector<Lanes> m_spectrum;       // by group of vertical frequencies, then by horizontal frequency
   std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
   // Steps of the inverse transform, with real and imaginary parts swapped:
   std::vector<Lanes> m_centreColumns;  // the centre's columns, for one group of vertical frequencies

@@ -163,7 +163,7 @@ class RadarCalibrationFunction final : public RadarFunction {
   bool m_dividesByTerm = false, m_holdsPowers = false;
   bool m_makesAmplitudes = false;  // if a complex output is read as real numbers
   WKSPoint m_corner{};             // the upper left one of the whole image
-  // Source of the term: the first of these that exists.
+  // The term is computed from the first of these that exists.
   std::optional<ScaleFactors> m_scalePolynomial;
   std::optional<AngleGrid> m_angleGrid;
   std::optional<RangeAngles> m_rangeAngles;

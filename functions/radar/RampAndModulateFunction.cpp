@@ -47,7 +47,7 @@ class RampAndModulateFunction final : public RadarFunction {
   HRESULT Restore(const Request& request, PixelBlock& samples) const;
 
   Input m_secondary, m_mapping;  // only for restoring
-  WKSPoint m_corner{};
+  WKSPoint m_corner{};           // the upper left one of the image
   S1TOPSARDerampingDemodulationOperator m_operator;
 };
 

@@ -32,9 +32,9 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
 
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (const HRESULT result = m_calibrator.Init(*m_image.raster); Failed(result))
-      return binding.Refuse(Args::Raster, result, lacksTable);
+      return binding.Refuse(Args::Raster, result, missingTableMessage);
     if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))
-      return result == E_FAIL ? binding.Refuse(Args::Raster, result, lacksTable)
+      return result == E_FAIL ? binding.Refuse(Args::Raster, result, missingTableMessage)
                               : binding.Refuse(Args::CalibrationType, result);
     RecordCalibration(binding, m_image, type);
     return S_OK;
@@ -45,7 +45,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
   }
 
  private:
-  static constexpr const char16_t* lacksTable = u"The product has no calibration table for these pixels.";
+  static constexpr const char16_t* missingTableMessage = u"The product has no calibration table for these pixels.";
 
   Sentinel1Calibrator m_calibrator;
   bool m_calibrates = false;

@@ -49,7 +49,7 @@ std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t i
 
 double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
 
-// Computes an index of powers, also from amplitudes.
+// Computes an index from powers. Squares amplitudes first.
 template <class Index>
 struct IndexOfPowers {
   Index index;

@@ -15,7 +15,7 @@ using SAROceanUtil::MaskCells;
 
 namespace {
 
-// Values of cells, between which SelectByCells interpolates.
+// Values of cells. SelectByCells interpolates between them, and explains the 4.
 constexpr std::uint8_t land = 0, sea = 1, unknown = 4;
 
 ISpatialReference* WorldReference() {
@@ -37,7 +37,7 @@ SARMask::BurstLines LinesOf(const RadarUtil::S1Bursts& bursts) {
   return lines;
 }
 
-// Builds the mask in the reference of the elevation or, for features, in that of the image.
+// Builds the mask in the spatial reference of the elevation or, for features, in that of the image.
 class MaskBuilder {
  public:
   explicit MaskBuilder(const SARMaskSources& sources) : m_sources(sources), m_reference(sources.mapReference) {
@@ -63,7 +63,7 @@ class MaskBuilder {
 
   const SARMaskSources& m_sources;
   ComPtr<ISpatialReference> m_reference;
-  ComPtr<IGeodataXform> m_transform;  // between the image and that reference; none for a geocoded image
+  ComPtr<IGeodataXform> m_transform;  // between the image and m_reference; null for a geocoded image
 };
 
 // ---- placing the image

@@ -56,7 +56,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
     Variant filter;
     earlierStep->GetProperty(u"FilterType", &filter);
     return binding.Refuse(
-        /*name=*/nullptr, E_INVALIDARG,
+        /*argument=*/nullptr, E_INVALIDARG,
         FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
   }
   const rstPixelType output = IsReal(m_image.PixelType()) ? rstF32 : rstComplexF32;
@@ -71,7 +71,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
-  MaskInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
+  MaskInfinite(*samples);  // a single infinite sample would spoil all means around it
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadComplex(request, *samples, out);
 }
 

@@ -211,7 +211,7 @@ void DarkChannel::AddCellRow(std::vector<double>& cells) {
   const auto minima = [&](std::int32_t of) { return m_minima.data() + static_cast<std::size_t>(of) * width; };
   if (row < m_rows) std::copy_n(cells.data(), width, minima(row));
   if (row < m_rows && (m_rows - 1 - row) % height == 0) {
-    for (std::int32_t above = row - 2; above >= std::max(row - height, 0); --above)
+    for (std::int32_t above = row - 2; above >= std::max(row - height, 0); --above)  // the border is above `row`
       PutMinima(minima(above), minima(above + 1), width);
     std::ranges::fill(m_minimaSinceBorder, infinity);
   }

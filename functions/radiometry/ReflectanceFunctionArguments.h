@@ -24,7 +24,7 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
                u"Whether the output has reflectances, mostly from 0 to 1. Otherwise, it has whole numbers (see "
                u"ScaleFactor), except for Sentinel-2.")
 };
-// Has the same members, but hosts may ask for either identifier.
+// Adds no members, but hosts may ask for either identifier.
 struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments> {
   static constexpr GUID iid = "B94271DA-7FEE-4AA7-B695-44A77382C093"_guid;
 };

@@ -150,7 +150,7 @@ template <int bands>
         distance += difference * difference;
       }
       const Flags isNear = (columnSquares + rowDifference * rowDifference < 1.0) & (distance < 1.0);
-      counts -= isNear;  // true is -1
+      counts -= isNear;  // true is -1: all its bits are set, so that `&` keeps coordinates
       for (std::size_t i = 0; i < bands + 2; ++i) sums[i] += (Numbers)((Flags)coordinates[i] & isNear);
     }
   }

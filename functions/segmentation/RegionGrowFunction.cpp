@@ -17,7 +17,7 @@ namespace {
 
 using Args = RegionGrowFunctionArguments;
 
-// A seed on the map, in the reference of the input; the radius is in its units. RegionGrowSeed explains the others.
+// A seed in the input's spatial reference, with its radius in map units. RegionGrowSeed explains the other members.
 struct PlacedSeed {
   WKSPoint place;
   double maxGrowthRadius, similarityThreshold, fillValue;
@@ -205,7 +205,7 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
 HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const {
   // If a requested pixel covers more cells of the input than this, regions grow on the reader's cells, because coarse
   // views would take too long otherwise.
-  constexpr double maximumRatio = 2 * (1 + 1e-9);
+  constexpr double maximumRatio = 2 * (1 + 1e-9);  // 1e-9 for rounding errors
   constexpr TileSize tile{512, 512};
   const std::vector<PlacedSeed>* seeds = nullptr;
   if (const HRESULT result = m_placedSeeds.Get(seeds, [this](auto& loaded) { return LoadSeeds(loaded); });

@@ -73,7 +73,7 @@ class RegionGrower {
   const ReadCells m_read;
   std::vector<double> m_colour;
   std::map<std::pair<std::int64_t, std::int64_t>, Square> m_squares;
-  std::vector<Run> m_cellsToCheck;  // cells to check next
+  std::vector<Run> m_cellsToCheck;  // next to the region
 };
 
 // Finds the cells of a square that are similar to the seed and near it.

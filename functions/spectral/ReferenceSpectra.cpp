@@ -16,8 +16,8 @@ static HRESULT ComputeClassMeans(const Input& input, ITable* polygons, Reference
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
 }
 
-// In a multidimensional raster, only the names are the same for all slices. `reason` explains the returned code, also
-// in the next functions.
+// For a multidimensional raster, reads only the names, because each slice has its own means. `reason` explains the
+// returned code, also in the next functions.
 static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, Input& input, ReferenceSpectra& out,
                             String& reason) {
   toviGeometryType shape = toviGeometryNull;

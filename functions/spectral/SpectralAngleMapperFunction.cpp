@@ -76,7 +76,7 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
 // A pixel that is 0 in all bands has no direction and becomes invalid. So do all pixels for a class that the slice does
 // not show.
 void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const {
-  const bool isFloat32 = m_input.PixelType() == rstF32;  // squares are rounded to single precision, too
+  const bool isFloat32 = m_input.PixelType() == rstF32;  // then squares are rounded to single precision
   double lengths[pixelsPerRun] = {};
   for (std::int32_t band = 0; band < run.inputs; ++band) {
     const double* const values = run.In(band);

@@ -73,8 +73,8 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
       m_productsOfSpectra[i * m_spectrumCount + j] = Product(&m_spectra[i * bands], &m_spectra[j * bands], bands);
     squares += m_productsOfSpectra[i * m_spectrumCount + i];
   }
-  // Minus their mean, the spectra are linearly dependent. An additional band with the same value in all of them avoids
-  // that, and adds the same error to all fractions that sum to 1.
+  // After subtracting their mean, the spectra are linearly dependent. An additional band with the same value in all of
+  // them avoids that. It adds the same error to each mixture, because fractions sum to 1.
   if (sumsToOne)
     for (double& product : m_productsOfSpectra)
       product += squares > 0 ? squares / static_cast<double>(m_spectrumCount) : 1;

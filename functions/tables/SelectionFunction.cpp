@@ -143,17 +143,17 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
     return binding.Refuse(Args::QueryFilter, E_INVALIDARG,
                           NoSuchField(*table, u"Value", u"The attribute table needs its codes in a column %s."));
   std::vector<double> values;
-  bool whole = true;
+  bool areWhole = true;
   const auto addValue = [&](IRow& row) {
     Variant value;
     row.get_Value(field, &value);
     const std::optional<double> number = NumberIn(value);
     if (!number) return;
-    whole = whole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
+    areWhole = areWhole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
     values.push_back(*number);
   };
   RETURN_IF_FAILED(binding.Check(Args::QueryFilter, ForEachRow(*table, filter, addValue)));
-  m_selection = {m_precision(std::move(values)), whole};
+  m_selection = {m_precision(std::move(values)), areWhole};
   m_marksAsOne = false;
   return S_OK;
 }

@@ -78,7 +78,8 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(
       input.ReadNewBlock(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
-  SmoothBand({*in, 0}, m_gaussianWeights, m_gaussianWeights, m_zFactor, surface, 0, Store::RoundClamp);
+  SmoothBand({*in, 0}, /*across=*/m_gaussianWeights, /*down=*/m_gaussianWeights, m_zFactor, surface, 0,
+             Store::RoundClamp);
   return S_OK;
 }
 

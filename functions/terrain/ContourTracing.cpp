@@ -67,7 +67,7 @@ Marks Trace(const ContourLevels& levels, const double* height, const std::int32_
     if (zone[neighbour] == noZone) return;
     const double other = height[neighbour];
     if (!(*height >= level && level > other) && !(*height <= level && level < other)) return;
-    if (levels.IsBold(k)) marks.here = there = boldLine;
+    if (levels.IsBold(k)) marks.here = there = boldLine;  // two pixels wide
     else if (std::fabs(other - level) >= distance) marks.here = thinLine;
     else there = thinLine;
   };

@@ -53,7 +53,7 @@ class CurvatureFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const double width = request.grid.CellWidth(), height = request.grid.CellHeight();
-    const double k = (m_zFactor + m_zFactor) * 100;  // d to h are the coefficients of the method
+    const double k = (m_zFactor + m_zFactor) * 100;  // below, d to h are the coefficients of the method
     const auto map = [&](auto&& formula) {
       return MapNeighbourhoods<SurfaceCurvature>(
           m_input, request, out, Store::RoundWrap, [=](const SurfaceCurvature& bend) {

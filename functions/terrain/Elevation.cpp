@@ -9,8 +9,8 @@ namespace tovi {
 void MaskMissingHeights(Input& input) {
   RasterView& view = input.raster->view;
   if (!IsFloating(view.pixelType) || view.bands.empty()) return;
-  // An infinite value means all numbers beyond 1e30. It may replace the NoData value of the dataset, which is masked
-  // anyway, but not a value that a host has set.
+  // An infinite NoData value masks all numbers beyond 1e30. It may replace the NoData value of the dataset, which is
+  // masked anyway, but not a value that a host has set.
   const BandOf& band = view.bands.front();
   if (IsEqual(NoDataElement(view.noData, 0), NoDataElement(band.dataset->About().noData, band.index)))
     view.noData = Variant(-std::numeric_limits<double>::infinity());

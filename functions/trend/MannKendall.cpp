@@ -59,7 +59,7 @@ bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool needsPrevio
   std::array<double, sampleSize> sample;
   std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   for (double& value : sample) {
-    random = random * 6364136223846793005U + 1442695040888963407U;
+    random = random * 6364136223846793005U + 1442695040888963407U;  // Knuth's MMIX generator
     value = values[(random >> 33) % count];
   }
   const std::size_t expected = std::clamp(rank * sampleSize / count, reach, sampleSize - 1 - reach);
@@ -158,7 +158,7 @@ void MannKendallTest::ListSlopes(const Range& range, std::int64_t sampleSize) {
   const double step = static_cast<double>(range.count) / static_cast<double>(sampleSize);
   std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   const auto choose = [&] {
-    random = random * 6364136223846793005U + 1442695040888963407U;
+    random = random * 6364136223846793005U + 1442695040888963407U;  // Knuth's MMIX generator
     const double within = static_cast<double>(random >> 33) * 0x1p-31;
     return static_cast<std::int64_t>((static_cast<double>(m_slopes.size()) + within) * step);
   };

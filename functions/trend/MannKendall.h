@@ -39,7 +39,7 @@ class MannKendallTest {
 
   // The slope must be at least the one for which the points are sorted now. Returns how many pairs are swapped.
   // If a point moves before others, calls onMove(others, point): the slopes of these pairs are
-  // between the two for which the points are sorted.
+  // between the earlier slope and the new one.
   template <class OnMove>
   std::int64_t SortForSlope(Order& order, double slope, const OnMove& onMove);
   std::int64_t SortForSlope(Order& order, double slope);
