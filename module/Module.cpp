@@ -58,7 +58,7 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
   HRESULT ReleaseInstance() override {
     const auto known = Instances().find(this);
     if (known == Instances().end()) return S_OK;
-    known->second->AddRef();
+    known->second->AddRef();                        // Release then returns the number of references
     if (known->second->Release() > 1) return S_OK;  // it is also used elsewhere
     const ComPtr<IUnknown> last = known->second;
     Instances().erase(known);

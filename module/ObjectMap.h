@@ -69,8 +69,8 @@ consteval FunctionClass Complete() {
 //   const FunctionEntry<about, Args, SlopeFunction> entry;
 //
 // Args is a struct of ARGUMENT_WITHOUT_ACCESSORS lines, or a class of arguments, whose own description can be passed in
-// parentheses. `without` lists arguments of a shared interface that the function does not have. For a function with
-// further interfaces or its own fields, name its FunctionObject.
+// parentheses. `without` lists arguments of a shared interface that the function does not have. T is the function,
+// or its FunctionObject if that has further interfaces or its own fields.
 template <const FunctionClass& about, class Args, class T = BasicFunction>
 class FunctionEntry {
   using Object = std::conditional_t<std::is_base_of_v<RasterFunction, T>, BasicFunction, T>;

@@ -64,7 +64,7 @@ class Parser {
       ++m_at;
       skipDigits();
     }
-    if (m_at < m_text.size() && (m_text[m_at] | 0x20) == u'e') {
+    if (m_at < m_text.size() && (m_text[m_at] | 0x20) == u'e') {  // or E
       const std::size_t sign = m_at + 1 < m_text.size() && (m_text[m_at + 1] == u'+' || m_text[m_at + 1] == u'-');
       if (m_at + 1 + sign < m_text.size() && IsDigit(m_text[m_at + 1 + sign])) m_at += 1 + sign;
       skipDigits();
@@ -85,7 +85,7 @@ class Parser {
     String text;
     for (std::size_t i = 0; i < raw.size(); ++i) {
       text += raw[i];
-      if (raw[i] == quote[0]) ++i;
+      if (raw[i] == quote[0]) ++i;  // skips the second of two quotes
     }
     return text;
   }

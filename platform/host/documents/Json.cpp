@@ -629,7 +629,7 @@ String FaultInJSON(TextView text) {
   const std::string_view read = std::string_view(bytes).substr(0, end - 1);
   const auto line = static_cast<std::int32_t>(std::ranges::count(read, '\n')) + 1;
   const auto column = static_cast<std::int32_t>(read.size() - (read.rfind('\n') + 1)) + 1;
-  const bool isInEscape = read.rfind('\\') + 1 > read.rfind('"') + 1;  // as in "winds.nc\u10"
+  const bool isInEscape = read.rfind('\\') + 1 > read.rfind('"') + 1;  // npos + 1 is 0; as in "winds.nc\u10"
   return fault + FormatString(u" See line %d, column %d.", line, column) +
          (isInEscape ? u" Write each backslash twice." : u"");
 }

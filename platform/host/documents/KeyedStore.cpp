@@ -65,7 +65,7 @@ class Store {
     }));
     return Guard([&]() -> HRESULT {
       RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(entries.size())));
-      for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+      for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {  // Load puts the last one first
         const auto& [kind, text] = entry->first;
         RETURN_IF_FAILED(Write(stream, kind));
         RETURN_IF_FAILED(Write(stream, TextView(text)));

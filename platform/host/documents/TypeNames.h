@@ -1,4 +1,4 @@
-// Creates objects by type name, for documents: classes of the platform layer by their type, and those of the loaded
+// Creates objects by type name, for documents: classes of the platform layer by their type, and those of the class
 // library by their class name.
 #pragma once
 

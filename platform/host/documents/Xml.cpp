@@ -351,7 +351,7 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
   const std::size_t colon = type.find(':');
   const std::string prefix = colon == std::string::npos ? "xmlns" : "xmlns:" + type.substr(0, colon);
   if (const pugi::xml_attribute space = root.attribute(prefix.c_str())) document->xmlNamespace = space.value();
-  return Make<Element>(document, root, 0)->ReadObject(root, FromUtf8(root.name()), &out);
+  return Make<Element>(document, root, /*depth=*/0)->ReadObject(root, FromUtf8(root.name()), &out);
 }
 
 // Returns the declared encoding of a document if the parser does not support it; else an empty text.
@@ -395,7 +395,7 @@ HRESULT WriteDocument(IUnknown* object, TextView elementName, TextView documentN
   root.append_attribute("xmlns:xsi") = "http://www.w3.org/2001/XMLSchema-instance";
   root.append_attribute("xmlns:xs") = "http://www.w3.org/2001/XMLSchema";
   root.append_attribute("xmlns:t") = document->xmlNamespace.c_str();
-  RETURN_IF_FAILED(Make<Element>(document, root, 0)->WriteObject(object));
+  RETURN_IF_FAILED(Make<Element>(document, root, /*depth=*/0)->WriteObject(object));
   std::ostringstream text;
   document->tree.save(text, "  ", pugi::format_indent | pugi::format_no_declaration | pugi::format_skip_control_chars,
                       pugi::encoding_utf8);

@@ -134,7 +134,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
       checkSum = crc32_z(checkSum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
       return done <= entry.size && Succeeded(file.Write(bytes));
     };
-    constexpr std::uint64_t mostBytes = 1 << 20;
+    constexpr std::uint64_t mostBytes = 1 << 20;  // `piece` has one more, so that it is never empty
     std::vector<char> packed(std::min(entry.packedSize, mostBytes)), piece(std::min(entry.size, mostBytes) + 1);
     bool continues = true;
     for (std::uint64_t left = entry.packedSize; continues && left > 0;) {

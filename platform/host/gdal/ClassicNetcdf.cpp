@@ -37,14 +37,14 @@ class Header {
     for (std::uint64_t left = CountOfList(); left > 0 && !m_isCutShort; --left) {
       SkipText();
       const std::uint64_t size = SizeOf(Word()), count = Count();
-      Skip(count > FileSize() ? FileSize() : Padded(count * size));
+      Skip(count > FileSize() ? FileSize() : Padded(count * size));  // avoids an overflow
     }
   }
   static std::uint64_t SizeOf(std::uint64_t type) {
     constexpr std::array<std::uint64_t, 12> sizes{0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
     return type < sizes.size() ? sizes[type] : 0;
   }
-  // Whether this number of records means that the header does not state it.
+  // Whether this number stands for an unknown number of records.
   bool IsOpenEnded(std::uint64_t records) const { return records == (m_version == 5 ? ~std::uint64_t{0} : 0xFFFFFFFF); }
 
  private:

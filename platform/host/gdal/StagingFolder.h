@@ -13,8 +13,8 @@ namespace tovi {
 class StagingFolder {
  public:
   // If the target is a link, the file that it refers to is replaced, not the link. `protectedFiles` are the files of
-  // inputs, which must not be replaced: this fails as soon as that is known. Also cleans up after processes that died
-  // in this folder.
+  // inputs, which must not be replaced: this fails as soon as that is known. Also removes what dead processes have
+  // left in the target's folder.
   explicit StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles = {})
       : StagingFolder(target, protectedFiles, Links::Follow) {}
 
