@@ -38,13 +38,13 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
   }
 
  protected:
-  // Called after the state was copied. Replaces members that must not be shared with the original.
+  // Called after the state was copied. Copies the objects in it that the original must not share.
   virtual HRESULT CopySharedMembers() { return S_OK; }
 };
 
 // The map side of a model: the spatial reference in which the model computes, and that of the transform's points.
 struct MapSide {
-  ComPtr<ISpatialReference> ofModel, ofOutput;
+  ComPtr<ISpatialReference> ofModel, ofOutput;  // the same, until a host sets another reference for the output
 
   bool Projects() const;
   void SetOutputReference(ISpatialReference* reference);  // a model without a reference adopts it

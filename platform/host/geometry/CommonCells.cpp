@@ -5,7 +5,7 @@
 namespace tovi {
 
 bool HaveCommonCells(const Grid& a, const Grid& b) {
-  constexpr double tolerance = 0.01;  // in cells
+  constexpr double tolerance = 0.01;  // in cells, for the offset and over the whole of `b`
   const auto fit = [](double cell, double other, std::int32_t count, double distance) {
     const double cells = distance / cell;
     return std::fabs(other / cell - 1) * count <= tolerance && std::fabs(cells - std::round(cells)) <= tolerance;

@@ -15,7 +15,7 @@ class GeodesicDistance {
   HRESULT Measure(std::vector<WKSPoint> from, std::vector<WKSPoint> to, std::span<double> out) const;
 
  private:
-  ComPtr<ISpatialReference> m_reference, m_geographicReference;  // the latter is the system that the first is based on
+  ComPtr<ISpatialReference> m_reference, m_geographicReference;  // the second has the ellipsoid of the first
   double m_radius = 0, m_flattening = 0, m_degreesPerUnit = 1;
 };
 

@@ -18,7 +18,7 @@ struct Grid {
     return columns == other.columns && rows == other.rows && extent == other.extent;
   }
 };
-// Truncates the number of columns and rows (side / cell + rounding), to at least 1. The upper left corner is kept.
+// Divides an extent into floor(side / cell + rounding) columns and rows, at least 1. Keeps its upper left corner.
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
               double rounding);
 

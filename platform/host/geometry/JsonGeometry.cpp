@@ -117,7 +117,7 @@ static std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
   return part ? TakeOwnership(OgrGeometry(part)->clone()) : nullptr;
 }
 
-// Null if the JSON lacks the members of that type.
+// Null if the JSON has no list of vertices or geometries for that type.
 static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type) {
   const char16_t* const member = type == toviGeometryMultipoint ? u"points"
                                  : type == toviGeometryPolygon  ? u"rings"
@@ -272,7 +272,7 @@ HRESULT WritePair(IPnt* pair, IJSONObject* json) {
   return json->AddValue(u"y", Variant(coords.y));
 }
 
-// ---- in XML
+// ---- JSON texts in XML documents
 
 static const char16_t* WriteJSONText(IUnknown* object, String& text) {
   constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};

@@ -283,14 +283,14 @@ HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
   return S_OK;
 }
 
-bool HasShapes(const String& path, bool areAreas) {
+bool HasShapes(const String& path, bool needsArea) {
   const GdalUse gdal;
   OpenedLayer opened;
   if (Failed(OpenLayer(path, opened))) return false;
   bool hasOtherShapes = false;
   for (const OGRFeatureUniquePtr& feature : *opened.layer) {
     const OGRGeometry* const shape = feature->GetGeometryRef();
-    if (shape && (!areAreas || shape->getDimension() > 1)) return true;
+    if (shape && (!needsArea || shape->getDimension() > 1)) return true;
     hasOtherShapes = hasOtherShapes || shape;
   }
   ChainError(E_FAIL, path, {}, hasOtherShapes ? WhyNoAreas(Variant(path)) : String(noShapesText));

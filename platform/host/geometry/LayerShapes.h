@@ -19,9 +19,9 @@ HRESULT ReportMissingTable(GDALDataset& file, TextView path);
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
 // Returns all shapes as one geometry; null if there are none. Shapes of a large layer are read when they are needed.
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
-// Whether the file has a shape or, with `areAreas`, an area. Reads only up to the first one. If false, the error says
+// Whether the file has a shape or, with `needsArea`, an area. Reads only up to the first one. If false, the error says
 // why.
-bool HasShapes(const String& path, bool areAreas = false);
+bool HasShapes(const String& path, bool needsArea = false);
 // Explains that lines and points have no area. For a file, the text names the command that makes areas of them.
 String WhyNoAreas(const VARIANT& shapes);
 

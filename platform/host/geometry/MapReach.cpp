@@ -102,7 +102,7 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
   }
   if (joined < east.size() / 2) return {};
   const auto missing = std::ranges::find_if(east, [](const WKSPoint& image) { return image.IsEmpty(); });
-  if (missing != east.end()) return static_cast<double>(missing - east.begin()) + 1 - pole;
+  if (missing != east.end()) return static_cast<double>(missing - east.begin()) + 1 - pole;  // the antipode
   double south = static_cast<double>(widest) + 1 - pole, north = south + 1;
   WKSPoint southImage = east[widest], northImage = east[widest + 1];
   for (int i = 0; i < halvings; ++i) {

@@ -8,7 +8,7 @@ namespace tovi {
 
 PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   std::vector<Edge> edges;
-  double heights = 0;
+  double totalHeight = 0;
   m_low = std::numeric_limits<double>::infinity();
   m_high = -m_low;
   m_left = m_low;
@@ -23,7 +23,7 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
       const double low = ring.getY(a), high = ring.getY(b), slope = (ring.getX(b) - ring.getX(a)) / (high - low);
       if (!(low < high) || !std::isfinite(high - low) || !std::isfinite(slope)) continue;
       edges.push_back({low, high, ring.getX(a), slope, polygons});
-      heights += high - low;
+      totalHeight += high - low;
       m_low = std::min(m_low, low);
       m_high = std::max(m_high, high);
       m_left = std::min({m_left, ring.getX(a), ring.getX(b)});
@@ -42,9 +42,9 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   if (const auto shape = OgrGeometry(area)) add(add, *shape);
   if (edges.empty()) return;
 
-  // Strips are as high as the mean edge, so an edge touches two of them on average. There are no more strips than
-  // edges.
-  m_stripHeight = std::max(heights, m_high - m_low) / static_cast<double>(edges.size());
+  // Strips are as high as the mean edge, so an edge touches two of them on average, and there are no more strips than
+  // edges. The edges are sorted by strip: first counted, then copied.
+  m_stripHeight = std::max(totalHeight, m_high - m_low) / static_cast<double>(edges.size());
   m_stripStarts.resize(StripOf(m_high) + 2);
   for (const Edge& edge : edges)
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_stripStarts[strip + 1];

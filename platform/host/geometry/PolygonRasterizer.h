@@ -42,12 +42,12 @@ class PolygonRasterizer {
   void ForEachRun(const Grid& grid, double shift, std::int64_t column, std::int64_t row, std::int32_t width,
                   std::int32_t height, Use& use) const {
     const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight(), origin = grid.extent.xmin - shift;
-    const auto columnOf = [&](double x) {
+    const auto columnOf = [&](double x) {  // the first column whose centre is not left of x
       const double first = std::ceil((x - origin) / cellWidth - 0.5) - static_cast<double>(column);
       return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));
     };
     std::vector<Crossing> crossings;
-    const auto rowOf = [&](double y, double added) {
+    const auto rowOf = [&](double y, double added) {  // the row at y plus `added`, limited to the window
       const double near = std::floor((grid.extent.ymax - y) / cellHeight) + added - static_cast<double>(row);
       return static_cast<std::int32_t>(near > 0 ? std::min<double>(near, height) : 0);
     };

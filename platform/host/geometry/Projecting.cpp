@@ -177,7 +177,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, PointProjection toMap, WK
   RETURN_IF_FAILED(toMap(images));
   out = BoundsOf(images);
   const PointPair size{out.Width(), out.Height()};
-  for (std::size_t i = 0; i < points.size(); ++i)
+  for (std::size_t i = 0; i < points.size(); ++i)  // and the next points in its row and its column
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
         RETURN_IF_FAILED(ExtendToEdge(step, size, toMap, out));
@@ -211,7 +211,7 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
   RETURN_IF_FAILED(Project(extent, from, to));
   const double globeWidth = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
   if (!(globeWidth > 0 && extent.Width() > nearlyAll * globeWidth)) return S_OK;
-  WKSEnvelope shifted;
+  WKSEnvelope shifted;  // the extent if longitudes are counted from 0, and not from -180
   RETURN_IF_FAILED(FindBounds(
       source,
       [&](std::span<WKSPoint> points) {

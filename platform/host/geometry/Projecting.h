@@ -55,7 +55,7 @@ class MapStretch {
  private:
   bool m_isMercator = false, m_isEqualArea = false;
   double m_equatorY = 0;
-  double m_radius = 0;          // of the globe, in map units at the equator
+  double m_radius = 0;          // y is this times a function of the latitude; 0 for other maps
   double m_scaleAtEquator = 1;  // to the right
 };
 

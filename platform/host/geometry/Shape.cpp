@@ -323,7 +323,7 @@ ComPtr<IGeometry> UniteShapes(IGeometry* a, IGeometry* b) {
   return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
 }
 
-// Returns the polygons of a result; null if it has none.
+// Returns the polygons of a result, in the reference of `like`; null if it has none.
 static ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
   auto areas = std::make_unique<OGRMultiPolygon>();
   if (result) ForEachPolygon(*result, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
@@ -426,7 +426,7 @@ std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialRe
   return dense;
 }
 
-// Whether an edge that was short before the projection now crosses most of the map.
+// Whether an edge that was short before the projection is now longer than an eighth of the shape's diagonal.
 bool IsTorn(const OGRGeometry& projected) {
   struct Visitor final : OGRDefaultConstGeometryVisitor {
     using OGRDefaultConstGeometryVisitor::visit;
@@ -494,8 +494,8 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
-  const bool differs = NeedProjecting(reference, target);
-  const ComPtr<IGeometry> moved = MakeGeometry((differs ? WithShortEdges(*shape, reference) : shape).get(), reference);
+  const bool projects = NeedProjecting(reference, target);
+  const ComPtr<IGeometry> moved = MakeGeometry((projects ? WithShortEdges(*shape, reference) : shape).get(), reference);
   const HRESULT result = moved->Project(target);
   if (Failed(result) && !ThreadTransformation(reference, target)) return result;
   if (Failed(result) && wkbFlatten(shape->getGeometryType()) == wkbPoint) {
@@ -503,9 +503,9 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
     return S_OK;
   }
   const std::shared_ptr<const OGRGeometry> image = OgrGeometry(moved);
-  if (Failed(result) || (differs && (IsTorn(*image) || IsInsideOut(*shape, *image))))
+  if (Failed(result) || (projects && (IsTorn(*image) || IsInsideOut(*shape, *image))))
     if (const MapReach* const map = MapReach::Of(target)) return PutOnMap(source, *map, target, out);
-  if (Succeeded(result)) out = differs && !IsGeographic(target) ? WithoutGaps(*image, target) : moved;
+  if (Succeeded(result)) out = projects && !IsGeographic(target) ? WithoutGaps(*image, target) : moved;
   return result;
 }
 
@@ -554,7 +554,7 @@ ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair
 }
 
 ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
-  constexpr PointPair keepsSize{1, -1};  // rows would be counted downwards
+  constexpr PointPair keepsSize{1, -1};  // ShapeFromPixels counts rows downwards
   return ShapeFromPixels(source, offset, keepsSize, ReferenceOf(source));
 }
 

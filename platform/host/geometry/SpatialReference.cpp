@@ -138,8 +138,8 @@ const OGRSpatialReference& ThreadCopyOf(const SpatialReference* known) {
   return found != copies.end() ? found->second : copies.emplace(known, copy()).first->second;
 }
 
-// Each thread has its own transformations, because PROJ's objects are not thread-safe. A rendered chain needs few
-// pairs.
+// Each thread has its own transformations, because PROJ's objects are not thread-safe. They are never removed, because
+// a chain needs few of them.
 OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, const SpatialReference* b) {
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }

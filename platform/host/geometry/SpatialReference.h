@@ -42,7 +42,7 @@ bool IsValidSpatialReference(ISpatialReference* reference);
 inline bool IsGeographic(ISpatialReference* reference) { return Query<IGeographicSystem>(reference) != nullptr; }
 inline bool IsProjected(ISpatialReference* reference) { return Query<IProjectedSystem>(reference) != nullptr; }
 // Whether the horizontal systems are equivalent, apart from names and axis order. Two missing references are the same,
-// but one missing reference differs from any other.
+// but a missing one differs from any other.
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);
 
 // Converts a cell size using only the units of both systems: metres, feet, or degrees at the equator.

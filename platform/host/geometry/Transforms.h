@@ -89,7 +89,8 @@ std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform);
 // Combines two transforms, which are applied in order, to one composite. A tolerance of either holds for the whole.
 ComPtr<IGeodataXform> ChainTransforms(IGeodataXform* first, IGeodataXform* second);
 
-// Copies a transform, so that changing the copy does not move the rasters that use the original. Null for null.
+// Copies a transform, so that changing the copy does not move the rasters that use the original. Null for null. `out`
+// is released first, so it must not hold the only reference to `transform`.
 HRESULT CopyTransform(IGeodataXform* transform, ComPtr<IGeodataXform>& out);
 // Whether two transforms have the same persisted form. One that cannot be persisted equals only itself.
 bool IsSameTransform(IGeodataXform* a, IGeodataXform* b);

@@ -329,7 +329,7 @@ StatedUnit ReadUnit(TextView text) {
     const bool namesUnit = bracket == 0 || text[bracket] == u'[';
     return namesUnit ? ReadUnit(text.substr(bracket + 1, text.size() - bracket - 2)) : StatedUnit();
   }
-  for (std::size_t end = 1; end < text.size(); ++end) {
+  for (std::size_t end = 1; end < text.size(); ++end) {  // a length with its zero level, or per time
     const std::int32_t length = CodeOf(text.substr(0, end));
     if (!IsLength(length)) continue;
     const String rest(text.substr(end));

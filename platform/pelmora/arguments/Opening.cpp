@@ -268,7 +268,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile)  // without user checks, points and lines are allowed
-      opens = HasShapes(String(View(value.bstrVal)), /*areAreas=*/!row.skipsUserChecks);
+      opens = HasShapes(String(View(value.bstrVal)), /*needsArea=*/!row.skipsUserChecks);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
       opens = IsTable(value) ||
               (View(row.name) != detail::storedRowsName && IsTable(arguments.Value(detail::storedRowsName)));
