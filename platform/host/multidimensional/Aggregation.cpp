@@ -48,7 +48,7 @@ static std::vector<DimensionValue> RecurringValues(const Aggregation& how, CubeD
       seasons.push_back(RecurringValue(how.units, interval, season));
   SortValues(seasons);
   if (seasons.empty()) return seasons;
-  const DimensionValue all = Hull(dimension.values);  // a month may be dated by any of its days
+  const DimensionValue all = Hull(dimension.values);  // may begin and end within months, which are completed below
   const double start = calendar.StepsFromBeginning(all.start, how.units).ToStdTime(0);
   const double last = dimension.HasRanges() ? all.end - millisecond : all.end;
   const double end = calendar.StepsFromBeginning(last, how.units).ToStdTime(1);
@@ -203,7 +203,7 @@ CubeDimension AsClimatology(const CubeDimension& dimension) {
   const double count = steps.FromPeriod({all.end, all.end});
   double date = 0;  // each season is dated after the one before it, although a series may begin in any month
   for (DimensionValue& value : climatology.values) {
-    const auto find = [&, season = value.end](double step, double direction) {
+    const auto find = [&, season = value.end](double step, double direction) {  // the next step in this season
       const auto isOutside = [&](double time) { return SeasonOf({time, time}, kind, calendar) != season; };
       while (step >= 0 && step < count + mostYears * longestYear && isOutside(steps.ToStdTime(step))) step += direction;
       return step;

@@ -110,13 +110,13 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
 // and days are counted within the year, and hours within the day.
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
 toviTimeUnits UnitOfSeason(double recurringStart);
-// Converts whole numbers from 1 to 12 that are months of no particular year to such seasons. Returns any other
+// Converts whole numbers from 1 to 12 that are months of no particular year to recurring seasons. Returns any other
 // dimension unchanged.
 CubeDimension AsSeasons(const CubeDimension& dimension);
-// Converts seasons to the times that they combine, like all Januaries from 1991 to 2020. Returns any other dimension
-// unchanged, and seasons of unknown years.
+// Converts recurring seasons to the times that they combine, like all Januaries from 1991 to 2020. Returns any other
+// dimension unchanged, and seasons of unknown years.
 CubeDimension AsClimatology(const CubeDimension& dimension);
-// Returns the mean length of such a season in days.
+// Returns the mean length of a recurring season in days.
 double LengthOfSeason(double recurringStart);
 // Returns the number of the season that contains the middle of a period. The recurring start tells the kind of season;
 // 0 for an unknown kind.

@@ -169,7 +169,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
   std::vector<String> names = Split(dimensions, u",");
   if (names.empty() && find(c_name_StdTime) >= 0) names.emplace_back(c_name_StdTime);
   if (names.empty()) return S_FALSE;
-  std::vector<std::pair<std::int32_t, std::int32_t>> columns;
+  std::vector<std::pair<std::int32_t, std::int32_t>> columns;  // of the starts, and of the ends or -1
   for (const String& name : names) {
     columns.emplace_back(find(name), find(EndFieldOf(name)));
     if (columns.back().first < 0) return ChainError(E_INVALIDARG, {}, {}, u"The table has no column " + name + u".");

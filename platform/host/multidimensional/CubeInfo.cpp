@@ -213,7 +213,7 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
 }
 
 std::vector<std::size_t> CubeDimension::FindSame(const DimensionValue& value) const {
-  // Lists are nearly always ascending, and most callers look for one exact value in a long one.
+  // Lists are nearly always ascending, and most callers look for one exact value in a long one. Twins are adjacent.
   const auto found = std::ranges::lower_bound(values, value, [](const auto& a, const auto& b) {
     return std::pair(a.start, a.end) < std::pair(b.start, b.end);
   });
@@ -244,8 +244,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue wanted) const {
   if (!positions.empty()) return positions;
   const double tolerance = Tolerance(*this);
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
-  const auto placeOf =
-      PlaceFunctionOf(*this);  // the depth or the date that a file states for a range, or else the range
+  const auto placeOf = PlaceFunctionOf(*this);  // the depth or date that a file states for a range, or else the range
   if (RECURRING(wanted.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(wanted.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);

@@ -23,7 +23,7 @@ class OwnProperties {
   }
 
   IPropertySet* Set() const { return m_set; }
-  // Keeps this object itself, without copying it.
+  // Keeps `set` itself, without copying it.
   void Adopt(IPropertySet* set) { m_set = set ? ComPtr<IPropertySet>(set) : MakePropertySet(); }
   Variant Get(const char16_t* name) const { return PropertyOf(m_set, name); }
   String Text(const char16_t* name) const;  // "" when absent
@@ -125,8 +125,7 @@ struct SliceSelection {
     std::vector<bool> isRestricted;                   // whether the definition names values of the dimension
     std::int64_t RasterCount() const;                 // slices, or 1 for a single layer
   };
-  std::vector<OfVariable>
-      variables;  // in the order of CubeInfo::variables; each has a selected slice, or is a single layer
+  std::vector<OfVariable> variables;  // in the order of CubeInfo; each has a selected slice, or is a single layer
 
   std::int64_t SliceCount() const;
   std::int64_t RasterCount() const;  // slices and single layers

@@ -36,7 +36,7 @@ std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension) {
   std::vector<DimensionValue> periods = IntervalsOf(dimension);
   if (periods.empty()) periods = dimension.values;
   for (DimensionValue& period : periods) {
-    // 28 February lasts one day, although the next day of some calendars is always 1 March.
+    // 28 February lasts one day, although 1 March follows it in calendars without leap years.
     if (const double length = period.end - period.start; 1 < length && length <= 2)
       period.end = calendar.StepsFrom(period.end - millisecond, toviTimeDays).ToStdTime(0) + millisecond;
   }

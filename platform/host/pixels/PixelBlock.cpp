@@ -110,8 +110,8 @@ void BitMask::Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std:
              std::int64_t{sr + r} * source.m_width + sc + left, w - left);
 }
 
-// These pass pointers and length by value. Storing a byte might change members, and compilers do not vectorise loops
-// that must allow for that.
+// Intersect and Union pass pointers and length by value, because compilers do not vectorise loops in which storing a
+// byte might change a member.
 void BitMask::Intersect(const BitMask& sameSize) noexcept {
   std::transform(m_bits, m_bits + MaskBytes(Count()), sameSize.m_bits, m_bits, std::bit_and<std::uint8_t>());
 }
@@ -243,7 +243,7 @@ HRESULT PixelBlock::AllocateMemory(std::int32_t bands, std::int32_t width, std::
   const std::size_t pixels = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
   std::size_t bytes = 0;
   if (__builtin_mul_overflow(pixels, PixelSize(type) * static_cast<std::size_t>(series), &bytes)) return E_OUTOFMEMORY;
-  const std::size_t maskBytes = Padded(MaskBytes(static_cast<std::int64_t>(pixels)) + 1);
+  const std::size_t maskBytes = Padded(MaskBytes(static_cast<std::int64_t>(pixels)) + 1);  // see BitMask::GetBits
   const std::size_t bandBytes = Padded(bytes) + maskBytes;
   std::size_t total = 0;
   if (__builtin_mul_overflow(bandBytes, static_cast<std::size_t>(bands), &total) || total > PTRDIFF_MAX)
@@ -291,7 +291,7 @@ HRESULT PixelBlock::get_Value(std::int32_t band, std::int32_t column, std::int32
   const std::int64_t element = pixel * m_seriesLength * (IsComplex(m_type) ? 2 : 1);
   const bool known = VisitPixelType(RealPixelType(m_type), [&](auto tag) {
     const auto value = Pixels<decltype(tag)>(band)[element];
-    out->vt = GetNoDataValue(RealPixelType(m_type)).vt;
+    out->vt = GetNoDataValue(RealPixelType(m_type)).vt;  // the variant type for values of this pixel type
     std::memcpy(&out->llVal, &value, sizeof value);
   });
   return known ? S_OK : E_NOTIMPL;

@@ -44,7 +44,7 @@ class BitMask {
 
   std::int32_t GetWidth() const noexcept { return m_width; }
   std::int32_t GetHeight() const noexcept { return m_height; }
-  std::uint8_t* GetBits() const noexcept { return m_bits; }
+  std::uint8_t* GetBits() const noexcept { return m_bits; }  // masks of blocks end with a spare byte, for faster reads
   std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
 
   bool IsValid(std::int64_t pixel) const noexcept { return m_bits[pixel >> 3] >> (7 - (pixel & 7)) & 1; }
