@@ -233,7 +233,7 @@ HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t wi
   out.x.resize(count);
   out.y.resize(count);
   if (!m_isAxisAligned) return CurvedWindow(*this, column, row, height, out).Fill();
-  std::vector<WKSPoint> diagonal;
+  std::vector<WKSPoint> diagonal;  // one point for each column and each row
   for (std::int64_t i = 0; i < std::ssize(out.x); ++i)
     diagonal.push_back({static_cast<double>(column + i), static_cast<double>(row + i)});
   RETURN_IF_FAILED(TransformExactly(diagonal));

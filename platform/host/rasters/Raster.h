@@ -97,7 +97,7 @@ struct PixelRules : ReaderPreferences {
   Variant noData;  // one value, or an array with one per band; NoData of a stored dataset is always invalid
   // For measurements. Bands of codes use nearest neighbour instead of a mean, unless the method was chosen for them.
   rstResamplingTypes resampling = rstBilinear;
-  bool averagesCodes = false;
+  bool averagesCodes = false;  // the method was chosen for bands of codes, and applies to them too
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
   bool readerNeedsCodes = false;
   std::shared_ptr<const PixelFilter> filter;

@@ -181,8 +181,8 @@ enum class TypeLimitation {
   Fractions,         // fractions of a new quantity, like a quotient
 };
 struct NarrowType {
-  rstPixelType type = rstUnknown;  // of the function, or of the input that it passes on
-  TypeLimitation lacks = TypeLimitation::Nothing;
+  rstPixelType type = rstUnknown;                  // of the function, or of the input that it passes on
+  TypeLimitation lacks = TypeLimitation::Nothing;  // what this type cannot hold
 };
 
 // The properties of pixels, as declared by their file, or by their function when it is bound.

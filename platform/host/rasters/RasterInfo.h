@@ -112,7 +112,7 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT put_CompressionQuality(std::int32_t value) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
-  virtual HRESULT get_MdInfo(IUnknown** out) = 0;  // null and S_FALSE if there is none or it is empty
+  virtual HRESULT get_MdInfo(IUnknown** out) = 0;  // the multidimensional info; null and S_FALSE if missing or empty
   virtual HRESULT put_MdInfo(IUnknown* info) = 0;
   virtual HRESULT get_AttributeTableRowCount(std::int32_t* out) = 0;
   // How long an attribute table may be to be stored completely in documents. Of longer ones, only some rows are stored.

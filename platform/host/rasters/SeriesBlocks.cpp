@@ -17,6 +17,7 @@ static std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
   return bytes;
 }
 
+// Returns the pixel of a missing slice ("gap") for each band.
 static std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const PixelBlock& block) {
   return ListOf(block.Bands(), [&](std::int32_t band) {
     return PixelOf(ValueOfMissingSlice(view, block.Type(), band), block.Type());

@@ -28,7 +28,7 @@ class SliceStack {
   // Stores slice `index`, of floats or doubles. If the stack's type cannot hold its values, the stack changes to the
   // type of the slice.
   void Put(std::int32_t index, const PixelBlock& slice);
-  // Returns the rows from this one on, in the type of the slices. NaN marks invalid pixels.
+  // Returns the rows from `firstRow` on, in the type of the slices. NaN marks invalid pixels.
   void GetSeries(std::int32_t firstRow, PixelBlock& series) const;
 
  private:

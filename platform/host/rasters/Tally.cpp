@@ -70,7 +70,7 @@ Tally Tally::RunOf(const Number* numbers, std::int64_t count) const {
   return run;
 }
 
-// Merged run by run, so that long sums keep their precision.
+// Merges a tally of these numbers alone, so that long sums keep their precision.
 void Tally::Add(const double* numbers, std::int64_t count) {
   if (count > 0) Add(RunOf(numbers, count));
 }

@@ -39,7 +39,7 @@ class FolderWorkspace final
   HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const String path = IsFullPath(View(name)) ? name : JoinPath(m_folder, View(name));
-      ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_openDatasets.Find(path);
+      ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_openDatasets.Find(path);  // not yet saved
       if (!dataset) RETURN_IF_FAILED(tovi::OpenRasterDataset(path, dataset));
       return CopyToOut(dataset, out);
     });

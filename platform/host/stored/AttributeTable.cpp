@@ -145,7 +145,7 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   // The column with the pixel values may have any name. Without one, the rows stand for successive values, in equal
   // steps from the first bin on.
   const int valueColumn = fields->IndexOf(u"Value") >= 0 ? -1 : source->GetColOfUsage(GFU_MinMax);
-  if (valueColumn >= 0) fields->Rename(valueColumn + 1, u"Value");
+  if (valueColumn >= 0) fields->Rename(valueColumn + 1, u"Value");  // the first field is OID
   const bool lacksValues = fields->IndexOf(u"Value") < 0;
   double firstValue = 0, step = 1;
   const bool isBinned = source->GetLinearBinning(&firstValue, &step);
