@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Finds the arrays that describe the coordinates of others. Call this before the following functions.
+// Finds the arrays that contain the coordinates of other arrays. Call this before the following functions.
 void FindCoordinates(CubeArrays& file);
 
 bool IsMap(const CubeArrays& file, const GDALMDArray& array);

@@ -9,7 +9,7 @@ namespace tovi {
 // another one. Bytes have none.
 std::optional<double> UnwrittenNumber(const GDALMDArray& array, std::string_view driver);
 
-// Describes the numbers, and states the same in the variable's attributes.
+// Describes the numbers, also in the variable's attributes. If `unpacks` is true, readers get unpacked values.
 void DescribeNumbers(const CubeArrays& file, const GDALMDArray& source, bool unpacks, CubeArray& array,
                      OwnProperties& attributes);
 

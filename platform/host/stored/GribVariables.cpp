@@ -64,12 +64,12 @@ DimensionValue PeriodOf(const OwnProperties& attributes, Numbers step, Numbers l
 }
 
 Message Interpret(const Array& array, std::optional<std::uint64_t> place, OwnProperties attributes) {
-  // A template begins with the subject, which includes the pollutant, its size and its wavelength. Then it tells how
-  // and when the message was made, and the level. Sums, means and extremes also have the date of their end, and the
-  // length of their period.
+  // A template begins with the subject, which includes the pollutant, its size and its wavelength. Then come 5 numbers
+  // about how the message was made, 2 for the step, and the level. Sums, means and extremes also have the date of their
+  // end (6 numbers), 4 numbers about the statistic, and 2 for the length of their period.
   struct Template {
-    double kind = 0;  // its number in GRIB2
-    std::size_t subjectEnd = 2, date = SIZE_MAX / 2;
+    double kind = 0;                                  // its number in GRIB2
+    std::size_t subjectEnd = 2, date = SIZE_MAX / 2;  // positions; a date beyond the end means that there is none
   };
   constexpr Template templates[] = {{8, 2, 15}, {9, 2, 22},  {10, 2, 16}, {11, 2, 18}, {12, 2, 17},
                                     {40, 3},    {41, 3},     {42, 3, 16}, {43, 3, 19}, {44, 8},
@@ -145,7 +145,7 @@ std::vector<Message> ReadMessages(const std::vector<Array>& arrays, const char* 
       GDALRasterBand* const band =
           file && bandNumber < file->GetRasterCount() ? file->GetRasterBand(++bandNumber) : nullptr;
       const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
-      // The index beside the file belongs to another file.
+      // If they differ, the .idx file beside this one belongs to another file.
       if (!element || about["name"] != element) return ListOf(arrays, OnlyMessageOf);
       for (const auto& [name, item] : {std::pair{"long_name", "GRIB_COMMENT"},
                                        {"product_definition_template_number", "GRIB_PDS_PDTN"},

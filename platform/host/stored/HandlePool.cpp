@@ -31,17 +31,17 @@ static Handle Open(const std::string& path) {
   // Reads windows of uncompressed tiles directly instead of through GDAL's block cache, which is ten times as fast. The
   // option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", /*bSetOnlyIfUndefined=*/true);
-  const DatasetNamedByUser named(
-      path);  // allows formats that make GDAL write files, because the user has named this file
+  // Allows formats that make GDAL write files, because the user has named this file.
+  const DatasetNamedByUser named(path);
   const GIntBig before = std::exchange(ThreadNumber(), NewThreadNumber());
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
-  // Some parts are opened only when the first pixel is read.
+  // GDAL opens the parts of some datasets only when it reads the first pixel.
   std::uint8_t pixel = 0;
   if (handle && handle->GetRasterCount() > 0 && HasUnlistedParts(path) &&
       handle->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
     ForgetGdalError();  // the caller that needs this pixel gets the error
   ThreadNumber() = before;
-  // GDAL does not report the system's errors. Names of GDAL's own are no files.
+  // GDAL does not report the system's errors. Names that only GDAL understands are no files.
   if (const HRESULT result = handle || HasGdalError() ? S_OK : TryReading(path);
       Failed(result) && result != E_FILE_NOT_FOUND)
     NoteGdalError(ToUtf8(View(RasterErrorMessage(result))).c_str());
@@ -54,10 +54,10 @@ Handle OpenHandle(const std::string& path) {
     if (!StagingFolder::AwaitDelivery(path)) return nullptr;
     const std::uint64_t number = StateOfFile(path).number;
     Handle handle = Open(path);
-    const bool isWhole =
+    const bool isDone =
         i == mostTries || (StateOfFile(path).number == number && !StagingFolder::IsBeingDelivered(path));
-    if (handle || !isWhole) ForgetGdalError();  // errors that did not prevent opening are no reason for a later failure
-    if (isWhole) return handle;
+    if (handle || !isDone) ForgetGdalError();  // errors that did not prevent opening are no reason for a later failure
+    if (isDone) return handle;
   }
 }
 

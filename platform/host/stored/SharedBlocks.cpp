@@ -119,7 +119,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   // Copies the wanted part of a block. Without `compressed`, GDAL reads the block, and its arrays are not thread-safe.
   const auto copyBlock = [&](std::size_t index, const CompressedChunks* compressed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
-    std::size_t blockNumber = 0, blocksPerStep = 1;  // on the axis
+    std::size_t blockNumber = 0, blocksPerStep = 1;  // the step leads to the next block on the axis
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
     bool isWhole = true;
     for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {

@@ -31,7 +31,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   const String& Path() const { return m_path; }
   void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }  // replaces a row, or adds a new one, for Row::Store
-  // Returns the extent of all shapes; empty if there are none. A table that knows it need not read its rows.
+  // Returns the extent of all shapes; empty if there are none. Override it if the extent is known without reading rows.
   virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(/*filter=*/nullptr, out); }
   // Reads the rows that a filter selects, and returns the extent of their shapes.
   HRESULT FindExtent(IQueryFilter* filter, WKSEnvelope& out);
@@ -139,7 +139,7 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   ComPtr<BasicTable> m_table;
 
  private:
-  const ComPtr<Fields> m_fields = m_table->TableFields();  // of all rows, even if the table gets other fields
+  const ComPtr<Fields> m_fields = m_table->TableFields();  // as they were when the search began
   ComPtr<ISpatialReference> m_outputReference;
   bool m_recycles;
   ComPtr<Row> m_row;

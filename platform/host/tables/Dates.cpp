@@ -22,9 +22,9 @@ String WithDateSeparators(TextView text) {
 }
 
 String DateInDigits(double number) {
-  constexpr double first = 1700, last = 2101;  // years
-  const bool isDate = (number >= first && number < last) || (number >= 100 * first && number < 100 * last) ||
-                      (number >= 1e4 * first && number < 1e4 * last);
+  constexpr double first = 1700, end = 2101;  // years
+  const bool isDate = (number >= first && number < end) || (number >= 100 * first && number < 100 * end) ||
+                      (number >= 1e4 * first && number < 1e4 * end);
   const String text = isDate ? WithDateSeparators(NumberToText(number)) : String();
   NamedTime time;
   return ReadNamedTime(text, time) ? text : String();

@@ -13,7 +13,7 @@ struct ColumnType {
   OGRFieldType type;
   OGRFieldSubType subtype = OFSTNone;
 };
-// The first matching line is used, so that each type is read as it was written.
+// For reading and writing. The first matching line is used, so that each type is read as it was written.
 inline constexpr ColumnType columnTypes[] = {
     {toviFieldSmallInteger, OFTInteger, OFSTInt16},
     {toviFieldSmallInteger, OFTInteger, OFSTBoolean},

@@ -25,7 +25,7 @@ struct IRasterItemTable : Interface<> {
   virtual HRESULT get_RasterFieldIndex(std::int32_t* out) = 0;
   virtual HRESULT get_RasterFieldName(BSTR* out) = 0;
 };
-// Both are implemented by the rows of these tables.
+// The rows of these tables implement ICatalogItem and ICatalogRowName.
 struct ICatalogItem : Interface<> {
   static constexpr GUID iid = "6E0577D2-8FE5-44D6-B18C-222687A19025"_guid;
   virtual HRESULT get_RasterDataset(IRasterDataset** out) = 0;  // E_FAIL for a row without a raster

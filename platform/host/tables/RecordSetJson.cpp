@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// By toviFieldType.
+// In the order of toviFieldType.
 constexpr const char16_t* typeNames[] = {u"int16", u"int32", u"float",    u"double", u"text",
                                          u"date",  u"oid",   u"geometry", u"blob",   u"raster"};
 

@@ -99,7 +99,7 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
   if (shape && NeedProjecting(ReferenceOf(shape), outputReference))
     RETURN_IF_FAILED(ProjectShape(shape, outputReference, copy));
   else RETURN_IF_FAILED(CloneAs(shape.Get(), &copy));
-  if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));
+  if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));  // sets a missing reference
   return CopyToOut(copy, out);
 }
 

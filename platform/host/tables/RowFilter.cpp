@@ -90,7 +90,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     RETURN_IF_FAILED(wanted->get_Envelope(&envelope));
     RETURN_IF_FAILED(wanted->get_GeometryType(&type));
     m_hasGeometry = true;
-    const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
+    const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};  // -180 to 180 or 0 to 360
     std::vector<double> shifts = FullTurnShiftsOnto(longitudes, ReferenceOf(wanted), box.xmin, box.xmax);
     if (std::ranges::find(shifts, 0) == shifts.end()) shifts.push_back(0);
     for (const double shift : shifts) {

@@ -44,11 +44,11 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     if (type == Type::None || first == Type::None) return false;
     if (part.kind == Sql::Null || test.parts[0].kind == Sql::Null) return true;
     if (type == Type::Other) return false;
-    const auto isTextOfRow = [](const SqlNode& value, Type valueType) {
+    const auto isTextColumn = [](const SqlNode& value, Type valueType) {
       return value.kind == Sql::Column && valueType == Type::Text;
     };
-    return type == first || type == Type::Number || first == Type::Number || isTextOfRow(part, type) ||
-           isTextOfRow(test.parts[0], first);
+    return type == first || type == Type::Number || first == Type::Number || isTextColumn(part, type) ||
+           isTextColumn(test.parts[0], first);
   });
 }
 
@@ -98,7 +98,7 @@ struct Value {
   Type type = Type::None;  // for null
   double number = 0;
   double last = number;  // the end of a date that is a day, a month or a year
-  TextView text = {};
+  TextView text = {};    // also of a date that was converted from a text
   String computed = {};  // a computed text, which neither a row nor the clause owns
 
   TextView Text() const { return computed.empty() ? text : TextView(computed); }

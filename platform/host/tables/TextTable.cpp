@@ -95,7 +95,7 @@ HRESULT ReadText(const std::string& file, TextView path, Cells& out) {
   return Split(std::move(text), path, out);
 }
 
-// GDAL takes the first row for names if others hold numbers.
+// GDAL takes the first row for names of columns if other rows hold numbers, so the names become the first row again.
 Cells ReadSheet(OGRLayer& sheet) {
   Cells out;
   const auto add = [&](const auto& textOf) {
@@ -113,7 +113,7 @@ Cells ReadSheet(OGRLayer& sheet) {
 
 // ---- columns
 
-// Removes the points between thousands, and writes a point for the comma.
+// Removes each point that is followed by exactly three digits, and replaces the comma by a point.
 std::string WithDecimalPoint(std::string_view text) {
   std::string plain;
   for (std::size_t at = 0; at < text.size(); ++at) {

@@ -242,7 +242,7 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
   return Guard([&]() -> HRESULT {
     NamedValues read;
     RETURN_IF_FAILED(read.Load(stream));
-    for (const auto& [name, value] : NamedValues(read))
+    for (const auto& [name, value] : NamedValues(read))  // a copy, because Put changes `read`
       if (const Variant text = FromMovablePath(value); text.vt != value.vt) read.Put(name, text);
     m_values.Replace(std::move(read));
     RestrictOutputPaths(*this);

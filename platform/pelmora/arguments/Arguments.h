@@ -102,14 +102,14 @@ struct ArgumentRow {
   // If an earlier function has widened the integers of the raster, they are converted back, at most to this type. Other
   // wider pixels stay as they are.
   rstPixelType widestIntegerType = rstUnknown;
-  bool acceptsUnknownNames =
-      false;  // names that are not among the choices are stored, too, and interpreted by the class
+  // Names that are not among the choices are stored, too, and interpreted by the class.
+  bool acceptsUnknownNames = false;
   bool acceptsCatalogFields = true;         // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;       // the name in JSON, if it differs; both are accepted
   ArgumentKind kindInCatalog = kindOfType;  // if values from a catalog's row are converted to another kind
   HRESULT codeIfAbsent = S_FALSE;           // returned by the typed getter with the default
-  bool getsValueOfVariable =
-      false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
+  // The typed getter of an IUnknown returns the value of a variable, not the variable.
+  bool getsValueOfVariable = false;
   bool storesBooleanAsShort = false;  // the typed setter of a boolean stores its 16 bits as a number
   bool helpOmitsDefault = false;      // the default only means that the argument is absent
   Need need = Need::IfRaster;

@@ -44,7 +44,7 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
   ComPtr<IJSONObject> found;
   const Variant path = arguments.ValueOf(file);
   if (path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
-  if (!found) GetCachedDefinitionFile(const_cast<BasicFunctionArguments*>(&arguments), &found);
+  if (!found) GetCachedDefinitionFile(const_cast<BasicFunctionArguments*>(&arguments), &found);  // only reads it
   if (!found) GetDefinition(arguments.ValueOf(definition), &found);
   String text;
   if (!found && path.vt == VT_BSTR && Succeeded(ReadFile(View(path.bstrVal), text))) fault = FaultInJSON(text);

@@ -31,10 +31,10 @@ static HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterF
   // Rows that depend on the values of other arguments, like the parameters of a Python class.
   std::vector<ArgumentRow> dependentRows;
   const auto isUnknown = [&](const NamedArgument& argument) {
-    const auto lacks = [&](std::span<const ArgumentRow> rows) {
+    const auto isMissingIn = [&](std::span<const ArgumentRow> rows) {
       return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });
     };
-    return lacks(declaredRows(function, arguments)) && lacks(sliceRules) && lacks(dependentRows);
+    return isMissingIn(declaredRows(function, arguments)) && isMissingIn(sliceRules) && isMissingIn(dependentRows);
   };
   if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(dependentRows));
   const auto wrong = std::ranges::find_if(call.values, isUnknown);

@@ -34,7 +34,7 @@ struct FunctionClass {
   const char16_t* title = nullptr;  // null: "Slope Function"
   const char16_t* description;
   const char16_t* help = nullptr;  // one line about what it does, with the words that users search for
-  // Null: the FunctionEntry contains the class.
+  // By default, creates the class that the FunctionEntry names (ObjectMap.h).
   std::unique_ptr<RasterFunction> (*make)() = nullptr;
   // The interface that its arguments must implement. By default, it is the first interface of its class of arguments.
   GUID arguments = {};

@@ -41,7 +41,7 @@ HRESULT ConvertSet(IPropertySet* set, bool asText, Variant& out) {
   return S_OK;
 }
 
-// Stores the path of a file together with its relative path.
+// Marks a FilePlace, which stores the path of a file together with its relative path.
 struct IFilePlace : Interface<> {
   static constexpr GUID iid = "6E0C6A7B-2D53-4C1F-9B0A-51F7C3D8E924"_guid;
 };

@@ -176,7 +176,7 @@ Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name,
 void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,
                      IPropertySet* properties) {
   Variant stored, mark;
-  if (arguments.BasicFunctionArguments::GetValue(argument.name, &stored) != S_OK) return;
+  if (arguments.BasicFunctionArguments::GetValue(argument.name, &stored) != S_OK) return;  // without any conversion
   ArgumentRow adaptedRow = argument;
   if (properties && properties->GetProperty(acceptsScalarProperty, &mark) == S_OK) adaptedRow.acceptsNumbers = true;
   const ValueSource source{row, properties};

@@ -104,8 +104,8 @@ inline constexpr GUID CLSID_RasterFunctionTemplateArguments = "E7E9FA4F-FCC6-483
 // Implemented by functions of a collection of rasters.
 struct IRasterCollectionFunction : Interface<> {
   static constexpr GUID iid = "4A9B568D-75EA-4891-BD64-6DB765D43E86"_guid;
-  // The functions for each raster, for each group of rasters, and for the result. Null if there is none, with S_FALSE
-  // except for the last.
+  // The functions for each raster, for each group of rasters, and for the result. Null if there is none: with
+  // S_FALSE for the first two, and S_OK for the result.
   virtual HRESULT get_ItemFunction(IRasterFunction** out) = 0;
   virtual HRESULT put_ItemFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_AggregationFunction(IRasterFunction** out) = 0;

@@ -46,8 +46,8 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
     if (exact[i] != noBand) continue;
     missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
                                           : query.names[i]);
-    replacements.push_back(
-        labels[static_cast<std::size_t>(std::max(found[i], 0))]);  // the first band if none was found
+    // If no band was found, the first one is used.
+    replacements.push_back(labels[static_cast<std::size_t>(std::max(found[i], 0))]);
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
                                                 : u"There are no bands %s. Bands %s are taken in their place.",

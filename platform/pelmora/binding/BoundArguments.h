@@ -16,7 +16,7 @@ class BoundArguments {
   const BasicFunctionArguments& arguments;
   operator const BasicFunctionArguments&() const { return arguments; }  // Args::Radius(binding)
 
-  // The arguments as their class's own interface, for settings that need more than a table.
+  // Returns an interface of the arguments, to call getters that their class overrides, or to change a value.
   template <class I>
   ComPtr<I> Typed() const {
     return Query<I>(const_cast<BasicFunctionArguments*>(&arguments));

@@ -22,7 +22,7 @@ namespace tovi {
 constexpr ArgumentsClass bareArguments{
     .clsid = {}, .name = u"", .function = {}, .rows = {}, .supportsErrorInfo = false, .documentVersion = 4};
 
-// Implements `declaredRows` (IdleArguments.h), which code below this file calls.
+// Implements `declaredRows` (IdleArguments.h), which is declared in a folder that cannot include this one.
 const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
                                                         const BasicFunctionArguments& arguments) {
   const auto libraryFunction = Query<BasicFunction>(function);

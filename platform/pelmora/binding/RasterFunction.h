@@ -79,9 +79,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT put_PixelType(rstPixelType type) override;
   bool MayBeRead() const { return m_mayBeRead; }
   bool WriteIdentity(IStream* out) override;
-  virtual const OutputDescription& GetOutputDescription() const {
-    return m_bindResult.description;
-  }  // of the last Bind
+  // Describes the output of the last Bind.
+  virtual const OutputDescription& GetOutputDescription() const { return m_bindResult.description; }
   // Sets the function's place in an expression; call this before Bind. The next step reads the fractions of a step,
   // even if the pixel type of its result is an integer.
   virtual void SetExpressionPart(ExpressionPart part) { m_expressionPart = part; }

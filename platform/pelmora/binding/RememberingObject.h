@@ -5,14 +5,14 @@
 
 namespace tovi {
 
-// If a dataset is updated, it calls this and binds its functions again, instead of calling their Update.
+// An updated dataset calls Forget and binds its functions again, instead of calling their Update.
 struct IRememberingFunction : Interface<> {
   static constexpr GUID iid = "02E9F5E5-94A2-475A-A76C-6DD8855FD76C"_guid;
   virtual HRESULT Forget() = 0;  // the next Bind looks at the input anew
 };
 
-// `Kept` is what the function keeps from one Bind to the next, until Update, like data that was loaded with it. What a
-// Bind finds out about its input is saved, too, but is not valid for other inputs.
+// `Kept` is the type of `memory`, which stays from one Bind to the next, until Update, like data that was loaded with
+// the function. What a Bind finds out about its input is saved, too, but is not valid for other inputs.
 template <class Function, class Kept, class... Interfaces>
 class RememberingObject : public FunctionObject<Function, IRememberingFunction, Interfaces...> {
  public:

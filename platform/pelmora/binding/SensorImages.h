@@ -19,8 +19,7 @@ void WarnOfNoHeights(const Binding& binding, TextView remedy);
 
 // Returns whether the ground's heights are above sea level, instead of above the ellipsoid. The argument decides; if it
 // is missing, the elevation raster does. Warns if neither declares it, and if the raster does not cover the whole
-// image. The raster may be null. `image` has the extent of the image, or of its requested part, on the
-// map.
+// image. The raster may be null. `image` has the map extent of the image, or of its requested part.
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image);
 

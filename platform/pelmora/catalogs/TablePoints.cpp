@@ -63,7 +63,7 @@ static void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
   }
 }
 
-// Returns the extent of a query, including its reach.
+// Returns the extent of a query, extended by its reach, but not beyond one turn around the globe.
 static WKSEnvelope Surroundings(const PointQuery& query) {
   WKSEnvelope around = query.extent;
   if (around.IsEmpty()) return around;

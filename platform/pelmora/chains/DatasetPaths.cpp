@@ -159,7 +159,7 @@ String GetNewPath(TextView target, TextView path) {
   const String plain = NormalizePath(FullPath(path));  // ".." would lead outside of the target
   TextView folder = FolderOf(plain);
   while (!folder.empty() && IsSeparator(folder.front())) folder.remove_prefix(1);
-  if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));
+  if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));  // "C:/"
   return folder.empty() ? String(target) : JoinPath(target, folder);
 }
 

@@ -44,7 +44,7 @@ const String& Input::InputNameOf(const String& variable) const {
 }
 
 ComPtr<Raster> Input::ReaderOf(const Request& request) const {
-  ComPtr<Raster> reader = const_cast<Raster*>(request.reader);
+  ComPtr<Raster> reader = const_cast<Raster*>(request.reader);  // only a copy of it is modified
   if (!reader || m_outputAndInputNames.empty()) return reader;
   reader = reader->Copy();
   for (SliceDefinition::Entry& entry : reader->view.slices.entries)

@@ -111,10 +111,10 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
   const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
   const bool knowsBrightness = slices == 1 && !about.overviews.empty();
   const double mostStored = knowsBrightness ? 1 << 23 : 1 << 26, mostComputed = knowsBrightness ? 1 << 21 : 1 << 22;
-  constexpr double fewest = 32;
+  constexpr double fewestTiles = 32;
   const double pixels = (about.isComputed ? mostComputed : mostStored) / static_cast<double>(slices);
   const double wantedTiles =
-      std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
+      std::max(pixels / static_cast<double>(Area(tiling.tile)), fewestTiles / static_cast<double>(slices));
   if (knowsBrightness && wantedTiles < static_cast<double>(Area(tiling.count)))
     return SpreadByBrightness(raster, tiling, wantedTiles, out);
   out = EvenlySpread(tiling, wantedTiles);
