@@ -36,7 +36,7 @@ class SharedBlocks {
   const std::size_t m_xAxis, m_yAxis;
   const std::unique_ptr<PartCache> m_blocks;
   mutable std::mutex m_mutex;
-  mutable Place m_lastStart;  // of the last read
+  mutable Place m_lastStart;  // where the last read began
   mutable bool m_isReadBySlices = false;
   mutable std::once_flag m_looksForChunks;
   mutable std::unique_ptr<const CompressedChunks> m_chunks;  // null if only GDAL can read them

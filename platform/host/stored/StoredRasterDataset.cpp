@@ -274,7 +274,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   bool m_isUnplaced = false;                   // the file does not say where on the map the pixels lie
   std::vector<StoredBand> m_bands;
   std::int32_t m_opacityBand = -1;     // -1 if there is none
-  std::vector<int> m_overviewIndices;  // of GDAL
+  std::vector<int> m_overviewIndices;  // GDAL's index of each overview
   ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsTable, m_readsProduct;
   mutable ProductFacts m_product;

@@ -13,7 +13,7 @@ class UndeclaredClasses {
 
  private:
   std::mutex m_mutex;
-  std::map<std::int32_t, bool> m_found;  // by the band
+  std::map<std::int32_t, bool> m_found;  // whether each tested band has classes
 };
 
 }  // namespace tovi

@@ -13,7 +13,7 @@ struct IIdentifierSet : Interface<> {
   static constexpr GUID iid = "D79BDAF1-CAA8-11D2-B2BE-0000F878229E"_guid;
   virtual HRESULT Add(std::int64_t identifier) = 0;
   virtual HRESULT Next(std::int64_t* out) = 0;  // S_FALSE after the last
-  virtual HRESULT Reset() = 0;                  // before the first
+  virtual HRESULT Reset() = 0;                  // Next then returns the first identifier
 };
 
 class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
@@ -51,7 +51,7 @@ struct IQueryFilter : Interface<> {
   virtual HRESULT put_SubFields(const char16_t* names) = 0;
   virtual HRESULT get_WhereClause(BSTR* out) = 0;
   virtual HRESULT put_WhereClause(const char16_t* clause) = 0;
-  virtual HRESULT get_OutputReference(ISpatialReference** out) = 0;  // to which shapes are projected
+  virtual HRESULT get_OutputReference(ISpatialReference** out) = 0;  // shapes are projected to it
   virtual HRESULT putref_OutputReference(ISpatialReference* reference) = 0;
 };
 

@@ -68,7 +68,7 @@ bool ReadDate(SqlNode& text) {
     if (time.span == NamedTime::Year) time.month = 12;
     if (time.span != NamedTime::Day) time.day = 31;
     time.clock = std::chrono::days(1) - std::chrono::milliseconds(1);
-    while (!ParseDate(ToText(time), date.last)) --time.day;  // in shorter months
+    while (!ParseDate(ToText(time), date.last)) --time.day;  // for months with fewer than 31 days
   }
   text = std::move(date);
   return true;

@@ -55,7 +55,7 @@ char FindSeparator(std::string_view text) {
 HRESULT Split(std::string text, TextView path, Cells& out) {
   if (!text.ends_with('\n')) text += '\n';
   const char separator = FindSeparator(text);
-  std::size_t end = 0;  // of the cells
+  std::size_t end = 0;  // where the next character of a cell is written
   bool isQuoted = false, isNewCell = true;
   for (std::size_t at = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; at < text.size(); ++at) {
     const char c = text[at];
@@ -137,7 +137,7 @@ std::optional<double> NumberIn(std::string_view text, bool hasComma) {
 }
 
 struct Column {
-  std::optional<toviFieldType> type;  // none without any values
+  std::optional<toviFieldType> type;  // none if the column has no values
   bool hasDecimalCommas = false;
 
   void FitTypeTo(std::string_view cell);  // changes the type if it cannot hold the value of this cell

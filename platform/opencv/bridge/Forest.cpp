@@ -249,7 +249,7 @@ void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* re
 void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesAtOnce);
-  std::int64_t resultPositions[samplesAtOnce];  // of the samples
+  std::int64_t resultPositions[samplesAtOnce];  // where the result of each sample is stored
   std::iota(resultPositions, resultPositions + count, 0);
   std::size_t treesLeft = m_trees.size();
   std::size_t nextCount = treesLeft / 2;  // the votes are counted when so many trees are left

@@ -182,7 +182,7 @@ Variant ReadTexts(const ArgumentRow& row, const VARIANT& written) {
 
 struct Coordinates {
   std::vector<double> numbers;
-  ComPtr<ISpatialReference> reference;  // null for that of the raster
+  ComPtr<ISpatialReference> reference;  // null: that of the raster applies
 };
 
 // Reads this many numbers, optionally followed by a spatial reference: "6 49.6 EPSG:4326".

@@ -144,7 +144,7 @@ inline bool HasDefaultNumbers(const ArgumentRow& row) {
 struct ArgumentsClass {
   GUID clsid = {};
   const char16_t* name = nullptr;  // "SlopeFunctionArguments"
-  GUID function = {};              // the class of the function
+  GUID function = {};              // the class of the function that has these arguments
   std::span<const ArgumentRow> rows = {};
   bool supportsErrorInfo = true;  // whether it implements ISupportErrorInfo
   // The first document version that the class declares as supported; streams of any version can contain it. 0 means

@@ -49,7 +49,7 @@ struct FunctionClass {
   // Key properties of the input that do not apply to the output.
   std::span<const char16_t* const> inputPropertiesNotPassedOn = {};
   // Key properties that the function has before Bind.
-  const char16_t* dataTypeProperty = nullptr;  // "DataType", like "Thematic"
+  const char16_t* dataTypeProperty = nullptr;  // the value of "DataType", like "Thematic"
   std::span<const ConstantKeyProperty> keyProperties = {};
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host requests another one
   double processingCost = 1;            // per pixel, relative to an ordinary function

@@ -83,7 +83,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(array->get_Element(0, &first));
     return OpenRaster(Variant(first), out);
   }
-  if (const auto json = Query<IJSONObject>(object)) {  // its text is a path, which it keeps although it is no JSON
+  if (const auto json = Query<IJSONObject>(object)) {  // if a path was parsed as JSON, the object still has its text
     BString path;
     RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &path));
     return OpenRaster(Variant(path.Text()), out);

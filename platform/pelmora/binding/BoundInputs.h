@@ -87,7 +87,7 @@ class BoundInputs : public BoundArguments {
   // Replaces the input's raster by `bound`, which shows the same pixels.
   void Replace(Input& input, ComPtr<Raster> bound) const;
 
-  bool m_passesTypeToInputs = false;  // the one that the host requested
+  bool m_passesTypeToInputs = false;  // inputs compute the type that the host requested
   bool m_unpacksInputs = false;       // inputs with a scale and an offset are unpacked
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   mutable std::vector<ComPtr<Raster>> m_openedRasters;             // also those opened after Describe

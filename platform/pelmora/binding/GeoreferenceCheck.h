@@ -25,7 +25,7 @@ class GeoreferenceCheck {
   std::vector<String> Assumptions() const;
   // Returns a warning if heights with different vertical datums are combined; otherwise empty.
   String DifferingHeights() const;
-  void AddWarnings(const BoundArguments& binding) const;  // adds the warnings of both
+  void AddWarnings(const BoundArguments& binding) const;  // those of Assumptions and DifferingHeights
   // Returns an error message if a raster cannot have the spatial reference of the others, because its coordinates are
   // too far away from them. Empty if all may lie on one map.
   String Problem() const;

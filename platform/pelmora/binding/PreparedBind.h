@@ -28,7 +28,7 @@ class PreparedBind {
   // Bind of a function in use, which may be inside a template. Fails for all functions except the one that is being
   // prepared.
   static HRESULT PrepareFor(BasicFunction& function, IUnknown* arguments);
-  static void GiveUp() noexcept;  // if the Bind would have to modify something in use
+  static void GiveUp() noexcept;  // call this if the Bind would have to modify something in use
   // Other threads may be reading a function among the arguments, so a copy of it is bound for its dataset. When the
   // Bind is put in place, `returnOriginal` makes the dataset use the original again, which takes over the result of the
   // copy. It returns false if another dataset is using the original: then this dataset keeps the copy.

@@ -10,8 +10,8 @@ namespace tovi {
 // anything, and invalid pixels of the block are always replaced. Other codes do not change the block.
 enum rstMosaicOperatorType : std::int32_t {
   rstMosaicUnknown = -1,
-  rstMosaicFirst = 1,  // keeps that of the block
-  rstMosaicLast = 2,   // uses that of the item
+  rstMosaicFirst = 1,  // keeps the pixel of the block
+  rstMosaicLast = 2,   // uses the pixel of the item
   rstMosaicMin = 3,
   rstMosaicMax = 4,
   rstMosaicMean = 5,

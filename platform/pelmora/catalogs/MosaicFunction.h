@@ -15,7 +15,7 @@ struct IRasterFunctionArguments;
 enum toviMosaicMethod : std::int32_t {
   toviMosaicNone = 0,        // by identifier
   toviMosaicCenter = 1,      // by the distance of their centres from the centre of the requested area
-  toviMosaicNadir = 2,       // the same with the point below the sensor
+  toviMosaicNadir = 2,       // by the distance of the points below their sensors from this centre
   toviMosaicViewpoint = 3,   // by the distance from a point
   toviMosaicAttribute = 4,   // by the difference of a field from a base value
   toviMosaicLockRaster = 5,  // only the listed items, in the order of the list

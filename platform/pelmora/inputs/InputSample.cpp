@@ -336,7 +336,7 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
 
 bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   BandStatistics stored;
-  if (!GetStoredStatistics(raster, band, stored) || stored.skipFactorX == 0) return false;  // 0: none were read
+  if (!GetStoredStatistics(raster, band, stored) || stored.skipFactorX == 0) return false;  // 0: no pixels were read
   out = std::move(stored);
   return true;
 }
