@@ -211,12 +211,14 @@ void SplitSpans(const Series& messages, std::vector<Series>& out) {
   const std::vector<Series> ofOneLength = GroupBy(messages, &Message::length);
   Series remaining = messages;
   if (ofOneLength.size() > 1) {
-    const bool beginWithRuns = GroupBy(messages, StepOf).size() == 1;
-    const auto isAlone = [&](const Message* message) { return std::ranges::count(ofOneLength, Series{message}) > 0; };
+    const bool haveOneStep = GroupBy(messages, StepOf).size() == 1;
+    const auto hasOwnLength = [&](const Message* message) {
+      return std::ranges::count(ofOneLength, Series{message}) > 0;
+    };
     for (const Series& sameStart :
          GroupBy(messages, [](const Message* message) { return RunOf(message) + u" " + StepOf(message); })) {
       const Series series = WithoutRepeated(sameStart);
-      if (series.size() < 2 || !HaveOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isAlone)))
+      if (series.size() < 2 || !HaveOwnTimes(series) || !(haveOneStep || std::ranges::any_of(series, hasOwnLength)))
         continue;
       out.push_back(series);
       std::erase_if(remaining, [&](const Message* message) { return std::ranges::count(sameStart, message) > 0; });

@@ -121,9 +121,9 @@ std::optional<SqlNode> Rewriter::RewriteIn(const SqlNode& test) const {
   if (!EqualNoCase(column, u"OBJECTID")) {
     const auto [least, greatest] = std::minmax_element(
         values.begin(), values.end(), [](const SqlNode& a, const SqlNode& b) { return *NumberOf(a) < *NumberOf(b); });
-    auto above = RewriteComparison(Sql::LessOrEqual, column, *greatest);
-    auto below = RewriteComparison(Sql::GreaterOrEqual, column, *least);
-    return above && below ? std::optional(SqlNode{Sql::And, {std::move(*above), std::move(*below)}}) : std::nullopt;
+    auto upper = RewriteComparison(Sql::LessOrEqual, column, *greatest);
+    auto lower = RewriteComparison(Sql::GreaterOrEqual, column, *least);
+    return upper && lower ? std::optional(SqlNode{Sql::And, {std::move(*upper), std::move(*lower)}}) : std::nullopt;
   }
   SqlNode items{Sql::In, {SqlColumn(ItemIdentifier())}};
   for (const SqlNode& value : values) {
