@@ -32,7 +32,7 @@ struct SeriesAxis {
   SliceDefinition slices;
   std::vector<DimensionValue> values;  // on the dimension, one for each slice
   std::vector<double> positions;       // `values` as single numbers
-  std::vector<std::size_t> order;  // the formula's value i is `values[order[i]]` of the series; empty: the same order
+  std::vector<std::size_t> order;  // if not empty, value i of the formula is `values[order[i]]`, to match other inputs
 
   std::size_t Length() const { return values.size(); }                           // as it is read
   std::size_t Count() const { return order.empty() ? Length() : order.size(); }  // as a formula sees it

@@ -15,7 +15,7 @@ bool AreDifferences(const CubeVariable& variable);
 // The attribute with which files declare temperature differences, and its value.
 inline constexpr const char16_t *unitsMetadata = u"units_metadata", *ofDifferences = u"temperature: difference";
 
-std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band);  // empty if none is stated
+std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band);  // empty without a valid scale
 // Returns the scale and offset with which values have to be unpacked. Empty for codes, for values that are not packed,
 // and for packed values that users know as they are stored, like reflectances times 10000.
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band);

@@ -28,11 +28,11 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       return !~word;
     });
   };
-  const bool isKnown = window == m_searched && m_holes != None();
-  if (isKnown && std::all_of(m_decidingBytes.begin(), m_decidingBytes.end(),
-                             [&](const DecidingByte& e) { return validAt(e.byte) == e.valid; }))
+  const bool wasSearched = window == m_searched && m_holes != None();
+  if (wasSearched && std::all_of(m_decidingBytes.begin(), m_decidingBytes.end(),
+                                 [&](const DecidingByte& e) { return validAt(e.byte) == e.valid; }))
     return S_OK;
-  const Box area = isKnown ? m_holes : window;
+  const Box area = wasSearched ? m_holes : window;
   m_searched = window;
   m_holes = None();
 
@@ -40,7 +40,7 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
     const std::int64_t start = std::int64_t{row} * m_columns;
     // Pixels of a row in the same byte of the masks are tested together.
     for (std::int32_t column = area.firstColumn, end; column <= area.lastColumn; column = end + 1) {
-      // Up to the right side of the box, more holes in this row do not change it.
+      // In this row, holes within the box do not change it: continues in the byte of the first pixel beyond it.
       if (row == m_holes.lastRow && column >= m_holes.firstColumn) {
         const std::int32_t next = m_holes.lastColumn + 1;
         column = std::max(column, next - static_cast<std::int32_t>((start + next) & 7));

@@ -10,7 +10,7 @@ namespace tovi {
 
 class BoundingBoxAroundHoles {
  public:
-  enum Bands { FirstBand, AllBands };  // whose masks are used; with AllBands, a pixel is a hole if any band lacks it
+  enum Bands { FirstBand, AllBands };  // whose masks are used; with AllBands, a hole is invalid in at least one band
 
   BoundingBoxAroundHoles(const PixelBlock& block, Bands bands);
 

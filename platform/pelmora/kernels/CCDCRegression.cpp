@@ -55,7 +55,7 @@ Eigen::RowVectorXd MediansOf(const Eigen::MatrixXd& columns) {
 // Returns the distances of values from a robust fit, which ignores outliers (Tukey's bisquare).
 Eigen::VectorXd RobustErrors(const Eigen::MatrixXd& design, const Eigen::VectorXd& values) {
   constexpr int rounds = 5;
-  constexpr double bisquare = 4.685, perDeviation = 0.6745;
+  constexpr double bisquare = 4.685, perDeviation = 0.6745;  // usual constants for normally distributed errors
   Eigen::VectorXd weights = Eigen::VectorXd::Ones(values.size()), errors;
   for (int round = 0; round < rounds; ++round) {
     const Eigen::VectorXd roots = weights.cwiseSqrt();
@@ -74,7 +74,7 @@ Eigen::MatrixXd DifferencesOf(const Eigen::MatrixXd& columns) {
   const Eigen::Index count = columns.rows() - 1;
   return columns.bottomRows(count) - columns.topRows(count);
 }
-// Returns the smallest step in each column that is not zero.
+// Returns the smallest step of each column, ignoring zeros.
 Eigen::RowVectorXd SmallestStepOf(const Eigen::MatrixXd& steps) {
   Eigen::RowVectorXd units(steps.cols());
   for (Eigen::Index b = 0; b < steps.cols(); ++b) {

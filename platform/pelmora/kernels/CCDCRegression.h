@@ -15,7 +15,7 @@ struct CCDCSettings {
   std::span<const std::int32_t> tmaskBands;  // the bands that show clouds and shadows best; empty: no screening
   double probability = 0.99;                 // of the chi-square distribution; observations beyond it do not fit
   double updatingFrequency = 365.25;  // in days; the model is fitted again after this much time with new observations
-  std::int32_t minimumAnomalies = 6;  // this many successive ones are a change
+  std::int32_t minimumAnomalies = 6;  // this many successive observations that do not fit are a change
 };
 
 // The model at day t is slope · t + intercept + Σ sin_k · sin(kωt) + cos_k · cos(kωt), with one year as the period of
@@ -29,7 +29,7 @@ struct CCDCModelSegment {
 };
 
 // `values` has one list for each band of the input, with as many elements as `dates`, which are in days. The segments
-// are in order of time, and do not overlap. Fails without segments if the series covers less than a year, or has fewer
+// are in order of time, and do not overlap. Fails if the series covers less than a year, or has fewer
 // than twelve observations.
 HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vector<double>> values,
                        const CCDCSettings& settings, std::vector<CCDCModelSegment>& out);

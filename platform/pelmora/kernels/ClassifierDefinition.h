@@ -47,7 +47,7 @@ struct SampleBlockLayout {
 };
 
 struct ClassifierDefinition {
-  String source;  // its path or name, for messages
+  String source;  // path or name of the document, for messages
   ClassifierKind kind = ClassifierKind::None;
   bool rasterIsSegmented = false;  // if true, it classifies segments, not pixels
   std::int32_t bandCount = 0;      // number of values that describe a pixel or a segment
@@ -66,8 +66,8 @@ struct ClassifierDefinition {
   std::vector<bool> countsInSpectra;
 };
 
-// Reads the first entry with a known type. E_INVALIDARG if something is missing, E_FAIL if sizes disagree; `fault` then
-// describes the problem.
+// Reads the document's first entry with a known type. E_INVALIDARG if something is missing, E_FAIL if sizes disagree;
+// `fault` then describes the problem.
 HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out, String& fault);
 // Reads names and mean spectra from the definition of a maximum likelihood classifier of pixels: all bands of the first
 // class, then those of the next. E_INVALIDARG for any other definition.

@@ -92,7 +92,7 @@ static ComPtr<IGround> GroundOf(const Raster& raster) {
   return raster.view.Dataset() ? ElevationSettingsOf(raster.view.transform).Query<IGround>() : nullptr;
 }
 
-// Assigns terrain heights to an image. If the view shows the whole image, its extent is adjusted.
+// Assigns terrain heights to an image. Adjusts the extent of a view that shows the whole image, except for mosaics.
 static HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
   const BasicRasterDataset::Description& image = view.Dataset()->About();
   const bool isWhole = image.cells != Cells::OfReaderOnAnyMap && view.grid.extent == image.extent;

@@ -26,8 +26,8 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
 HRESULT ShareTerrain(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
 
 // Returns the grid that the rules determine: extents and cell sizes are projected to the common spatial reference and
-// combined. -1 is treated as 0, other codes are E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not overlap.
-// `rounding` is added to the numbers of columns and rows before they are truncated: 0.5 rounds them.
+// combined. -1 is treated as 0, and unknown codes return E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not
+// overlap. `rounding` is added to the numbers of columns and rows before they are truncated: 0.5 rounds them.
 HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t extentType, std::int32_t cellsizeType,
                           double rounding, Grid& out);
 

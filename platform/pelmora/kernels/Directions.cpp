@@ -23,15 +23,15 @@ static bool ShowsNorthDependentVariable(const Raster& raster) {
 // Whether any values are relative to the map's north.
 static bool CountsFromNorth(const Raster& raster) {
   const String type = DataTypeOf(raster);
-  const auto isOne = [&](const char16_t* name) { return EqualNoCase(type, name); };
+  const auto isType = [&](const char16_t* name) { return EqualNoCase(type, name); };
   constexpr const char16_t* vectors[] = {c_value_Vector_UV, c_value_Vector_U, c_value_Vector_V,
                                          c_value_Vector_Direction};
   // A single band contains only magnitudes, unless it is declared as directions.
-  if (isOne(c_value_Vector_MagDir)) return raster.BandCount() > 1 || FindDirections(raster);
-  if (std::ranges::any_of(vectors, isOne) || ShowsNorthDependentVariable(raster)) return true;
+  if (isType(c_value_Vector_MagDir)) return raster.BandCount() > 1 || FindDirections(raster);
+  if (std::ranges::any_of(vectors, isType) || ShowsNorthDependentVariable(raster)) return true;
   // Directions of slopes are correct on any map if their function computes them on the reader's grid.
   const BasicRasterDataset* const dataset = raster.view.Dataset();
-  return (FindDirections(raster) || isOne(c_value_Flow_Direction)) && dataset &&
+  return (FindDirections(raster) || isType(c_value_Flow_Direction)) && dataset &&
          dataset->About().cells != Cells::OfReaderOnAnyMap;
 }
 
@@ -62,10 +62,10 @@ static double NorthRotationBetween(const WKSEnvelope& extent, ISpatialReference*
 VectorPart PartOf(const CubeVariable& variable) {
   const String name = variable.properties.Text(u"standard_name");
   if (name.empty()) {
-    const auto isOne = [&](TextView known) { return EqualNoCase(variable.name, known); };
-    return isOne(u"u") || isOne(u"u10")   ? VectorPart::U
-           : isOne(u"v") || isOne(u"v10") ? VectorPart::V
-                                          : VectorPart::Unknown;
+    const auto isCalled = [&](TextView known) { return EqualNoCase(variable.name, known); };
+    return isCalled(u"u") || isCalled(u"u10")   ? VectorPart::U
+           : isCalled(u"v") || isCalled(u"v10") ? VectorPart::V
+                                                : VectorPart::Unknown;
   }
   const auto has = [&](TextView word) { return name.find(word) != String::npos; };
   if (has(u"eastward") || has(u"_x_") || name.starts_with(u"x_")) return VectorPart::U;

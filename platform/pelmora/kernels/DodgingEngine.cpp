@@ -15,8 +15,8 @@ struct Tone {
 };
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
-// Finds the indices of the columns. Returns the name of a missing one, or null.
 using ToneFields = std::array<std::int32_t, std::size(columnsOfBandStatistics)>;
+// Finds the indices of the columns. Returns the name of a missing one, or null.
 const char16_t* FindToneFields(ITable& table, ToneFields& out) {
   for (std::size_t i = 0; i < out.size(); ++i)
     if (Failed(table.FindField(columnsOfBandStatistics[i], &out[i])) || out[i] < 0) return columnsOfBandStatistics[i];

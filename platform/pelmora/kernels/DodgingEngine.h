@@ -16,7 +16,7 @@ inline constexpr std::int32_t targetItem = -1;  // the RasterOID of the target v
 // Returns a warning if the table, which is the value of this argument, has no target for some of the bands; else empty.
 String WarningOfMissingTargetStatistics(TextView argument, ITable& table, std::int32_t bands);
 
-// After Initialize, several threads may prepare items and balance their blocks.
+// Items are the rasters of the collection. After Initialize, several threads may prepare them and balance their blocks.
 struct IDodgingEngine : Interface<> {
   static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
   // The table has `columnsOfBandStatistics`. Bands start at 0, and the rows of `targetItem` contain the target. A band

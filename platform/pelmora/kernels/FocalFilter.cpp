@@ -77,7 +77,7 @@ std::vector<double> RankNumbers(std::span<double> numbers) {
     if (numbers[i] == numbers[i]) entries.push_back({KeyOf(numbers[i]), i});
   if (entries.empty()) return distinct;
   Sort(entries);
-  for (std::uint64_t last = ~entries[0].key; const Entry& entry : entries) {
+  for (std::uint64_t last = ~entries[0].key; const Entry& entry : entries) {  // so that the first key is new
     if (entry.key != last) distinct.push_back(NumberOf(entry.key));
     last = entry.key;
     numbers[entry.index] = static_cast<double>(distinct.size() - 1);
@@ -284,7 +284,7 @@ BandFunction* ChooseForSmallWindow(toviFocalStatistic statistic) {
 }
 
 BandFunction* ChooseForRanking(const FocalFilter& filter, rstPixelType input) {
-  const bool fits = Holds(rstF32, input);
+  const bool fits = Holds(rstF32, input);  // single precision is faster
   if (filter.columns == 3 && filter.rows == 3)
     return fits ? ChooseForSmallWindow<3, float>(filter.statistic) : ChooseForSmallWindow<3, double>(filter.statistic);
   if (filter.columns == 5 && filter.rows == 5)

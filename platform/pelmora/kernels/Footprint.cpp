@@ -21,7 +21,7 @@ static HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, 
         ring.push_back({from.x + share * (to.x - from.x), from.y + share * (to.y - from.y)});
       }
     }
-    ring.push_back({(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2});
+    ring.push_back({(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2});  // the centre, until it is transformed
     if (transform)
       RETURN_IF_FAILED(
           transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(ring.size()), ring.data()));

@@ -31,9 +31,9 @@ class RowSmoother {
   // Writes the valid pixels in these rows of a band. The mask of a row must be set before Add is called for it.
   RowSmoother(const Smoothing& smoothing, PixelBlock& out, std::int32_t band, std::int32_t first, std::int32_t end);
 
-  // Adds the row of the source at row `row` of the output, which may be above or below the block. On each side, it must
-  // be wider than the output by the radius of the weights. Add rows from top to bottom; skipped ones are treated as
-  // invalid.
+  // Adds a row of the source, which is at row `row` of the output, or above or below the output. The source must be
+  // wider than the output by the radius of the weights on each side. Add rows from top to bottom; skipped ones are
+  // treated as invalid.
   void Add(const BandOfBlock& source, std::int32_t sourceRow, std::int32_t row);
   void Finish();  // after the last row
 

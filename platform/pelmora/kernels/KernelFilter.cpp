@@ -73,7 +73,7 @@ HRESULT KernelFilter::Transform(PixelBlock& block, const Place& place) const {
     plane.present.clear();
     if (const BitMask mask = block.Mask(band); !mask.AllValid()) {
       for (std::int64_t i = 0; i < block.Count(); ++i) plane.present.push_back(mask.IsValid(i));
-      if (m_mirroredGrid) Mirror(place, plane);
+      if (m_mirroredGrid) Mirror(place, plane);  // outside the grid, all pixels are invalid
     }
     Sum(plane, block, band);
   }

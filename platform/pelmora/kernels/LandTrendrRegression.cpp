@@ -35,22 +35,22 @@ BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
   const std::size_t corners = vertices.size();
   // Visits each year once, with its line segment and the relative position in it.
   const auto visit = [&](const auto& use) {
-    for (std::size_t piece = 0; piece + 1 < corners; ++piece) {
-      const double from = series.years[vertices[piece]], length = series.years[vertices[piece + 1]] - from;
-      for (std::size_t i = vertices[piece] + (piece > 0); i <= vertices[piece + 1]; ++i)
-        use(piece, (series.years[i] - from) / length, series.values[i]);
+    for (std::size_t segment = 0; segment + 1 < corners; ++segment) {
+      const double from = series.years[vertices[segment]], length = series.years[vertices[segment + 1]] - from;
+      for (std::size_t i = vertices[segment] + (segment > 0); i <= vertices[segment + 1]; ++i)
+        use(segment, (series.years[i] - from) / length, series.values[i]);
     }
   };
   // Each height only affects the two segments that meet there, so the normal equations are tridiagonal.
   std::vector<double> diagonal(corners), offDiagonal(corners);
   BrokenLine line{std::vector<double>(corners), 0};
   std::vector<double>& heights = line.heights;
-  visit([&](std::size_t piece, double part, double value) {
-    diagonal[piece] += (1 - part) * (1 - part);
-    diagonal[piece + 1] += part * part;
-    offDiagonal[piece] += part * (1 - part);
-    heights[piece] += (1 - part) * value;
-    heights[piece + 1] += part * value;
+  visit([&](std::size_t segment, double part, double value) {
+    diagonal[segment] += (1 - part) * (1 - part);
+    diagonal[segment + 1] += part * part;
+    offDiagonal[segment] += part * (1 - part);
+    heights[segment] += (1 - part) * value;
+    heights[segment + 1] += part * value;
   });
   for (std::size_t i = 1; i < corners; ++i) {
     const double share = offDiagonal[i - 1] / diagonal[i - 1];
@@ -59,8 +59,8 @@ BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
   }
   heights[corners - 1] /= diagonal[corners - 1];
   for (std::size_t i = corners - 1; i-- > 0;) heights[i] = (heights[i] - offDiagonal[i] * heights[i + 1]) / diagonal[i];
-  visit([&](std::size_t piece, double part, double value) {
-    const double error = heights[piece] + part * (heights[piece + 1] - heights[piece]) - value;
+  visit([&](std::size_t segment, double part, double value) {
+    const double error = heights[segment] + part * (heights[segment + 1] - heights[segment]) - value;
     line.squaredError += error * error;
   });
   return line;
@@ -137,17 +137,17 @@ Vertices FindVertices(const Yearly& series, std::size_t vertexCount, std::size_t
   Vertices vertices{0, series.Count() - 1};
   while (vertices.size() < vertexCount + overshoot) {
     Departure worst{};
-    std::size_t piece = 0;
+    std::size_t segment = 0;
     for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
       if (vertices[i + 1] - vertices[i] < 2) continue;
       const Departure departure = DepartureOf(series, vertices[i], vertices[i + 1]);
       if (departure.meanSquare > worst.meanSquare) {
         worst = departure;
-        piece = i;
+        segment = i;
       }
     }
     if (!(worst.meanSquare > 0)) break;
-    vertices.insert(vertices.begin() + static_cast<std::ptrdiff_t>(piece) + 1, worst.farthest);
+    vertices.insert(vertices.begin() + static_cast<std::ptrdiff_t>(segment) + 1, worst.farthest);
   }
   while (vertices.size() > vertexCount) vertices = WithoutWeakest(series, vertices);
   return vertices;

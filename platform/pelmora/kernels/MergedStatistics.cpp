@@ -25,11 +25,11 @@ bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& ou
   for (const BandSummary* part : {&a, &b})
     if (!part->statistics.isValid || part->statistics.pixelCount <= 0 || part->histogram.counts.empty()) return false;
   const double n1 = static_cast<double>(first.pixelCount), n2 = static_cast<double>(second.pixelCount), n = n1 + n2;
-  const double apart = second.mean - first.mean;
+  const double meanDifference = second.mean - first.mean;
   const double variance = (n1 * first.standardDeviation * first.standardDeviation +
                            n2 * second.standardDeviation * second.standardDeviation) /
                               n +
-                          n1 * n2 / (n * n) * apart * apart;
+                          n1 * n2 / (n * n) * meanDifference * meanDifference;
   BandSummary merged;
   merged.statistics = {.isValid = true,
                        .minimum = std::min(first.minimum, second.minimum),
@@ -58,9 +58,9 @@ std::vector<BandSummary> MergeStatistics(std::span<const BandSummary> a, std::sp
     for (std::size_t j = 0; j < bands; ++j) {
       const BandStatistics &one = a[i].statistics, &other = b[i].statistics;
       const double n1 = static_cast<double>(one.pixelCount), n2 = static_cast<double>(other.pixelCount), n = n1 + n2;
-      const double apart = (other.mean - one.mean) * (b[j].statistics.mean - a[j].statistics.mean);
+      const double meanDifferences = (other.mean - one.mean) * (b[j].statistics.mean - a[j].statistics.mean);
       merged[i].statistics.covariances.push_back((n1 * one.covariances[j] + n2 * other.covariances[j]) / n +
-                                                 n1 * n2 / (n * n) * apart);
+                                                 n1 * n2 / (n * n) * meanDifferences);
     }
   return merged;
 }

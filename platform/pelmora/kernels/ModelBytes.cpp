@@ -16,7 +16,7 @@ constexpr std::array<std::int8_t, 256> digits = [] {
   return table;
 }();
 
-// Appends the bytes of all complete groups. Returns false for an invalid character.
+// Appends the bytes of all complete groups of four characters. Returns false for an invalid character.
 static bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
   const std::size_t groups = text.size() / 4;
   bytes.resize(bytes.size() + groups * 3);

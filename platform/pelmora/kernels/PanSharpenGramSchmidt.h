@@ -26,7 +26,7 @@ class PanSharpenGramSchmidt {
   // Averages panchromatic cells into the last band of `images`, which covers the same area with larger cells and has
   // the colours in its other bands. Adds the pixels that are valid in all bands to the sums.
   static void AccumulatePanMSCovar(const PixelBlock& pan, PixelBlock& images, Moments& sums);
-  // Returns the linear regression of the panchromatic band on the colours, from their covariances.
+  // Returns the linear regression of the panchromatic band on the colours. `withPan`: their covariances with this band.
   static std::vector<double> ComputeMSToPanWeights(const BandMatrix& covariance, std::span<const double> withPan);
   // Returns a matrix with the variance of each component on the diagonal. An entry (i, j) below it is the share of
   // component j in colour band i - 1, and those above it are the same, mirrored. Component 0 is the simulated band. The

@@ -82,7 +82,7 @@ class TileGridding {
   TileGridding(const Tile& tile, const PointIndex& points)
       : m_tile(tile), m_points(points), m_values(static_cast<std::size_t>(tile.Count())), m_weights(m_values.size()) {}
 
-  // Increases the search radius until each pixel has a point, because points outside cannot be nearer.
+  // Increases the search radius until each pixel has a point: points beyond the radius cannot be nearer.
   void Nearest(double radius) {
     for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
       const double square = reach * reach;

@@ -26,8 +26,8 @@ class PointIndex {
   PointIndex() = default;
   explicit PointIndex(std::vector<ScatteredPoint> points);  // coordinates must be finite
 
-  // Assigns the mean to all points at the same location, so that the result does not depend on their order if only one
-  // is used.
+  // Assigns the mean value to all points at the same location, so that the result does not depend on their order if
+  // only one is used.
   void AverageByLocation();
 
   const std::vector<ScatteredPoint>& Points() const { return m_points; }

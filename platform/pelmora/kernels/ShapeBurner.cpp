@@ -109,7 +109,7 @@ HRESULT ShapeBurner::BurnPointsOrLines(IGeometry* shape, double value) {
   ComPtr<IEnvelope> envelope;
   RETURN_IF_FAILED(shape->get_Envelope(&envelope));
   const WKSEnvelope bounds = CoordsOf(envelope);
-  // The last pixel of a line may be next to its end.
+  // A line may burn a pixel beside its end, so the window includes one column on each side of the block.
   const double cell = m_grid.CellWidth(), left = m_grid.extent.xmin + static_cast<double>(m_column - 1) * cell;
   const WKSEnvelope window{left, bounds.ymin, left + (m_block.Width() + 2) * cell, bounds.ymax};
   for (const double turn : FullTurnShiftsOnto(window, m_grid.reference, bounds.xmin, bounds.xmax)) {

@@ -60,7 +60,7 @@ HRESULT ReadSpectrum(const DocumentPart& part, Spectrum& out) {
 HRESULT SpectralLibrary::Read(const DocumentPart& document) {
   String unit;
   TryGet(document.Json(), u"WavelengthUnit", unit);
-  const double nanometres = EqualNoCase(unit, u"um") ? 1000 : 1;
+  const double nanometresPerUnit = EqualNoCase(unit, u"um") ? 1000 : 1;
   std::vector<double> common;
   std::vector<DocumentPart> parts;
   if (document.Has(u"Wavelengths") && Failed(document.GetNumbers(u"Wavelengths", common))) return E_INVALIDARG;
@@ -74,7 +74,7 @@ HRESULT SpectralLibrary::Read(const DocumentPart& document) {
     if (spectrum.wavelengths.empty()) spectrum.wavelengths = common;
     const auto wavelengths = std::ssize(spectrum.wavelengths);
     if (wavelengths > 0 && Failed(part.GetNumbers(u"Values", wavelengths, spectrum.values))) return E_INVALIDARG;
-    for (double& wavelength : spectrum.wavelengths) wavelength = InNanometres(wavelength * nanometres);
+    for (double& wavelength : spectrum.wavelengths) wavelength = InNanometres(wavelength * nanometresPerUnit);
   }
   m_spectra = std::move(spectra);
   return S_OK;

@@ -60,7 +60,7 @@ void StretchCurve::ApplyCurve(double* shares, std::int64_t count) const {
 
 void StretchCurve::PrepareForWholeNumbers(std::int64_t count) {
   constexpr std::int64_t mostEntries = (1 << 16) + 1;
-  const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);
+  const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);  // used for all values beyond, too
   if (IsStraight() || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
   m_curveTable = m_sigmoidStrength ? ComputeSigmoidLUT(m_range, *m_sigmoidStrength, first, last)
                                    : ComputeGammaLUT(m_range, m_exponent, first, last);

@@ -23,7 +23,7 @@ class RasterProfile : NotCopied {
   RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
   ~RasterProfile();
 
-  // Formats copies of the arguments as they are now. An envelope is a "%s".
+  // Formats copies of the arguments as they are now. The format of an envelope is "%s".
   template <class... Arguments>
   static Formatter make_formater(const char16_t* format, const Arguments&... arguments) {
     return [format, ... held = Hold(arguments)] { return FormatString(format, held...); };

@@ -55,8 +55,8 @@ class OperandBlocks {
   }
 
   // Whether an operand can be read into the output's block. This is not possible if its pixels or masks are still
-  // needed after a run was computed: for gaps, for a band that is used for several others, and for pixels with several
-  // readers.
+  // needed after a run was computed: if the formula fills gaps, if one band is used for several bands of the output, or
+  // if the chain uses the input's dataset in several places.
   static bool CanReadIntoOutput(const Operand& operand, const Request& request, const PixelBlock& out,
                                 std::optional<std::int32_t> bands) {
     if (!operand.input || operand.passesInvalidAsNaN || operand.usesFirstBand ||

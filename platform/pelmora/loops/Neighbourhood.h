@@ -38,7 +38,7 @@ struct SurfaceGradient {
 struct SurfaceCurvature {
   double x, y;             // half of the second differences
   double mixedDifference;  // the mixed difference over two cells in both directions, which is 4 times that of one cell
-  double east, north;      // how much it rises in these directions, over two cells
+  double east, north;      // how much the surface rises in these directions, over two cells
 
   static SurfaceCurvature Of(const Window& z) {
     return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
