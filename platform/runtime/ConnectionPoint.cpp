@@ -45,7 +45,7 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
 
   IConnectionPointContainer* m_container;  // owns this object
   GUID m_interface;
-  std::mutex m_mutex;  // guards the members below, since threads share some sources, like the workspace of a folder
+  std::mutex m_mutex;  // guards the members below: threads share some event sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
   std::uint32_t m_nextCookie = 100;
   std::int32_t m_iterationsInProgress = 0;

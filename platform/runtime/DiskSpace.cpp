@@ -39,7 +39,7 @@ HRESULT CheckDiskSpace(const std::string& file, std::uint64_t bytes) {
   rlimit limit{};
   struct statvfs disk {};
   const std::filesystem::path path = std::filesystem::absolute(file);
-  if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // the write will fail
+  if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // the free space is unknown
   const std::uint64_t free = std::uint64_t{disk.f_bavail} * disk.f_frsize;
   const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
   const std::uint64_t available = isLimited ? limit.rlim_cur : free;

@@ -9,7 +9,7 @@ bool EntryExists(const std::string& path);  // true also for a broken link
 // Returns the file that a write to this path creates or replaces: follows symbolic links, so that the links are kept.
 std::string ResolveLinks(std::string path);
 
-// Returns the error number why no file can be written to this path, e.g. ENXIO for a pipe or a device. 0 if there is a
+// Returns an error number if no file can be written to this path, e.g. ENXIO for a pipe or a device. 0 if there is a
 // file, a folder or nothing.
 int FindWriteError(const std::string& path);
 

@@ -88,7 +88,7 @@ class FileBeside {
 
  public:
   std::string path;
-  const Descriptor file;  // if negative, `errno` has the reason
+  const Descriptor file;  // created after the members above, which it needs; if negative, `errno` has the reason
 
  private:
   const UnfinishedFiles m_unfinished{[this] { Discard(); }};

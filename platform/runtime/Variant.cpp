@@ -36,7 +36,7 @@ static HRESULT ToInteger(N number, T& out) {
     if (std::isnan(number)) return DISP_E_TYPEMISMATCH;
     const double nearest = std::nearbyint(static_cast<double>(number));
     constexpr double low = static_cast<double>(std::numeric_limits<T>::min());
-    constexpr double end = std::is_signed_v<T> ? -low : 2.0 * (std::numeric_limits<T>::max() / 2 + 1);
+    constexpr double end = std::is_signed_v<T> ? -low : 2.0 * (std::numeric_limits<T>::max() / 2 + 1);  // maximum + 1
     if (nearest < low || nearest >= end) return DISP_E_OVERFLOW;
     out = static_cast<T>(nearest);
   } else {

@@ -93,11 +93,11 @@ struct Gradients {
   }
 };
 
-// Sums the products around each cell in a row of the block.
-void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t row, std::span<double> out) {
-  std::vector<double> columns(static_cast<std::size_t>(products.width));
+// Sums the cosines or the sines of the gradients around each cell in a row of the block.
+void SumAround(const SAROceanUtil::TwoDimStorage<double>& gradients, std::int64_t row, std::span<double> out) {
+  std::vector<double> columns(static_cast<std::size_t>(gradients.width));
   for (std::int64_t line = row; line < row + side; ++line) {
-    const double* const values = &products.data[static_cast<std::size_t>(line * products.width)];
+    const double* const values = &gradients.data[static_cast<std::size_t>(line * gradients.width)];
     for (std::size_t i = 0; i < columns.size(); ++i) columns[i] += values[i];
   }
   std::ranges::fill(out, 0);

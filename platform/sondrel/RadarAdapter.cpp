@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-constexpr TextView product = u"SAR_Product_";
+constexpr TextView productPrefix = u"SAR_Product_";
 
 class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
  public:
@@ -58,7 +58,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
   bool HasProduct() {
     for (const char16_t* usual : {u"SAR_Product_Rows", u"SAR_Product_ProductType", u"SAR_Product_FirstLineUtcTime"})
       if (Variant value; Succeeded(GetProperty(usual, &value))) return true;
-    return std::ranges::any_of(NamesOf(m_keys), [](const String& name) { return name.starts_with(product); });
+    return std::ranges::any_of(NamesOf(m_keys), [](const String& name) { return name.starts_with(productPrefix); });
   }
 
   ComPtr<IRasterDataset3> m_dataset;

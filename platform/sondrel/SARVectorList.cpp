@@ -69,7 +69,7 @@ static void SortByColumn(SARVectorList::Vector& vector) {
 }
 
 static HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
-  const auto isFixed = [](TextView name) {
+  const auto isPosition = [](TextView name) {
     return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
   };
   Variant columns;  // mostly the same as those of the previous vector
@@ -85,7 +85,7 @@ static HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
     else if (!ReadNumbers(vectorColumns, vector.columns, ParseColumn)) return E_FAIL;
     columns = std::move(vectorColumns);
     for (const auto& [name, value] : MembersOf(object.Get())) {
-      if (isFixed(name)) continue;
+      if (isPosition(name)) continue;
       const auto place = static_cast<std::size_t>(std::ranges::find(out.names, name) - out.names.begin());
       if (place == out.names.size()) out.names.push_back(name);
       vector.values.resize(std::max(vector.values.size(), place + 1));

@@ -31,7 +31,7 @@ inline constexpr GUID CLSID_RangeDopplerXform = "7D8C6766-4BA8-46D2-A874-7466CCB
 
 namespace RadarUtil {
 
-// Returns an initialized SensorModelXform, or null if the dataset lacks keys. `constantZ` is used where
+// Returns an initialized SensorModelXform, or null if the dataset lacks keys. `constantZ` is used if
 // `elevation` has no height; if it is NaN, the height comes from the product. `correctsGeoid`: heights are above the
 // geoid, and not above the ellipsoid.
 ComPtr<IGeodataXform> GetSARXform2(IRasterDataset* dataset, const char16_t* sensorModel, IRaster* elevation,

@@ -7,8 +7,8 @@ namespace tovi::texts {
 
 // A new function with new, empty arguments.
 struct NamedFunction {
-  NamedFunction(std::string called, ComPtr<IRasterFunction> made, ComPtr<BasicFunctionArguments> madeArguments)
-      : name(std::move(called)), function(std::move(made)), arguments(std::move(madeArguments)) {}
+  NamedFunction(std::string typedName, ComPtr<IRasterFunction> created, ComPtr<BasicFunctionArguments> noValues)
+      : name(std::move(typedName)), function(std::move(created)), arguments(std::move(noValues)) {}
 
   std::string name;
   ComPtr<IRasterFunction> function;

@@ -20,7 +20,7 @@ struct ArgumentValue {
   String name;  // the one of the row's names under which the value is stored
   Variant value;
 
-  // Null also for a nested template, which is a variable only in form.
+  // Null also for a nested template, although it has the interface of a variable.
   ComPtr<IRasterFunctionVariable> Variable() const {
     return ObjectOf<IRasterFunctionTemplate>(value) ? nullptr : ObjectOf<IRasterFunctionVariable>(value);
   }

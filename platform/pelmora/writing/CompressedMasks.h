@@ -12,8 +12,8 @@ class CompressedMasks {
 
   bool IsEmpty() const { return m_compressed.empty(); }
   bool DifferBetweenBands() const { return m_differBetweenBands; }
-  void Restore(PixelBlock& block) const;                                 // which must have the same size
-  std::vector<std::uint8_t> ValidInAllBands(std::int64_t pixels) const;  // the mask of these pixels
+  void Restore(PixelBlock& block) const;                                 // writes them into a block of the same size
+  std::vector<std::uint8_t> ValidInAllBands(std::int64_t pixels) const;  // `pixels`: size of the block
 
  private:
   std::vector<std::uint8_t> Decompress() const;

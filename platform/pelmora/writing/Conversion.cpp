@@ -101,7 +101,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
     return S_FALSE;
   second = second->WithBands(ListOf(first->BandCount(), std::identity()));
   const rstPixelType type = first->view.pixelType;
-  // Each thread compares other tiles of the copy, so that each tile is decoded only once.
+  // Each thread compares different tiles of the copy, so that each tile is decoded only once.
   const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
     const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     // The error description is only available in this thread, so the failure is thrown and not returned.

@@ -392,7 +392,7 @@ class CubeWriter {
     }
     for (const auto& [name, values] : PixelFactsOfBands(raster)) {
       if (name == c_name_Wavelength && values.size() > 1) continue;  // already in the dimension of the bands
-      // The default for bytes.
+      // In bytes, white is 255 by default.
       if (name == c_name_WhiteValue && m_layers[0].type == rstU8 && IsEqual(values[0], Variant(255.0))) continue;
       if (m_layers.front().packing.NeedsUnpacking() && (name == c_name_ValueScale || name == c_name_ValueOffset))
         continue;

@@ -99,8 +99,8 @@ void Picture::Render(WrittenPixels& pixels) {
                                  u"The format does not support these colours. Write a file with the extension png."));
   m_hasAlpha = m_format.HasAlpha() && (m_hasOpacity || validity.AnyInvalid() || !pixels.AreOpaque());
   const std::int32_t bands = shown + (m_hasAlpha ? 1 : 0);
-  const bool isSame = type == m_type && m_declaredRange && *m_declaredRange == QueryMinMax(m_type);
-  if (isSame && !m_colourTable && !validity.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
+  const bool keepsValues = type == m_type && m_declaredRange && *m_declaredRange == QueryMinMax(m_type);
+  if (keepsValues && !m_colourTable && !validity.AnyInvalid() && bands == pixels.File()->GetRasterCount()) return;
   pixels.Replace(bands, m_type, [&](const PixelBlock& block) {
     return m_colourTable ? InColours(block, *m_colourTable, bands) : Stretched(block, bands);
   });

@@ -60,19 +60,19 @@ void PixelCounts::Add(const PixelCounts& part) {
     for (const auto& [value, count] : *part.m_classes) (*m_classes)[value] += count;
 }
 
-void PixelCounts::Finish(bool matchFile) {
-  m_matchFile = matchFile;
-  if (m_classes && !matchFile) m_classes->clear();
+void PixelCounts::Finish(bool countsMatchFile) {
+  m_countsMatchFile = countsMatchFile;
+  if (m_classes && !countsMatchFile) m_classes->clear();
   for (std::size_t band = 0; band < m_histograms.size(); ++band) {
     const auto [low, high] = m_tallies[band].Range();
     BandHistogram& histogram = m_histograms[band];
     const bool holdsAll = m_tallies[band].Count() > 0 && low >= histogram.low && high <= histogram.high;
-    if (!holdsAll || !matchFile) histogram.counts.clear();
+    if (!holdsAll || !countsMatchFile) histogram.counts.clear();
   }
 }
 
 void PixelCounts::WriteStatistics(GDALDataset& file) const {
-  if (!m_matchFile) return;
+  if (!m_countsMatchFile) return;
   for (int band = 0; const Tally& tally : m_tallies) {
     GDALRasterBand& out = *file.GetRasterBand(++band);
     const BandStatistics counted = tally.Summarise();

@@ -25,7 +25,7 @@ class PixelCounts {
 
   // Call it after counting. Removes histograms that do not include all pixels. If the file has other pixels than those
   // that were counted, no statistics are written.
-  void Finish(bool matchFile);
+  void Finish(bool countsMatchFile);
   void WriteStatistics(GDALDataset& file) const;
   void WriteHistograms(GDALDataset& file) const;
 
@@ -33,7 +33,7 @@ class PixelCounts {
   std::vector<Tally> m_tallies;  // of each band
   std::vector<BandHistogram> m_histograms;
   std::optional<ValueCounts> m_classes;  // of the first band
-  bool m_matchFile = true;
+  bool m_countsMatchFile = true;
 };
 
 }  // namespace tovi

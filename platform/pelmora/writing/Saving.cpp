@@ -20,7 +20,7 @@
 
 namespace tovi {
 
-decltype(sourceFilesOfRaster) sourceFilesOfRaster;
+decltype(sourceFilesOfRaster) sourceFilesOfRaster;  // defines the functions that Saving.h declares, see Provided.h
 decltype(showRadarPixels) showRadarPixels;
 std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options) {
   return options.protectedFiles.empty() ? sourceFilesOfRaster(raster, target) : options.protectedFiles;

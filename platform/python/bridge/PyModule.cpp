@@ -56,7 +56,7 @@ struct ImportedModule {
   std::filesystem::file_time_type written;  // modification time of the file when it was imported
 };
 // The imported modules by name. Guarded by the interpreter's lock. Like all variables that EndPython may use, it exists
-// since the library was loaded, so that it is destroyed later.
+// since the library was loaded, so that it is destroyed after EndPython.
 std::map<std::string, ImportedModule> importedModules;
 
 std::filesystem::file_time_type TimeOf(const std::string& file) {
