@@ -38,6 +38,7 @@ static StatisticsList StatisticsOfSlice(const String& path, const Packing& packi
   if (!slice->Statistics(0) && Failed(SummarizeSample(input, /*tails=*/{}, sampled))) return {};
   StatisticsList list;
   for (std::int32_t band = 0; band < input.BandCount(); ++band) {
+    list.emplace_back();
     BandStatistics values =
         sampled.empty() ? RecordOf(slice->Statistics(band)) : sampled[static_cast<std::size_t>(band)].statistics;
     if (!values.isValid) continue;
@@ -47,7 +48,7 @@ static StatisticsList StatisticsOfSlice(const String& path, const Packing& packi
     values.mean = packing.Unpack(values.mean);
     values.standardDeviation *= std::fabs(packing.scale);
     values.covariances.clear();
-    list.push_back(MakeStatistics(values));
+    list.back() = MakeStatistics(values);
   }
   return list;
 }

@@ -1,3 +1,4 @@
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 
 #include <set>
@@ -153,6 +154,13 @@ TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {
   ExpectValues(Read(raster), {hole, 2, hole});
   raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingInside);
   ExpectValues(Read(raster, /*band=*/0, /*blockSize=*/1), {1, hole, 3});
+}
+
+TEST(CommonCellsTest, ImagesOfTheSamePlaceShareHalfOfTheirArea) {
+  const WKSEnvelope image{0, 0, 4, 4};
+  EXPECT_TRUE(ShowSamePlace(image, {1, 0, 5, 4}));
+  for (const WKSEnvelope& other : {WKSEnvelope{3, 0, 7, 4}, {8, 0, 12, 4}, {8, 8, 12, 12}})
+    EXPECT_FALSE(ShowSamePlace(image, other)) << other.xmin << ' ' << other.ymin;
 }
 
 }  // namespace

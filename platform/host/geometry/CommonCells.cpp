@@ -23,10 +23,8 @@ bool IsPartOf(const Grid& part, const Grid& whole) {
 }
 
 bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b) {
-  const auto area = [](const WKSEnvelope& box) { return box.IsEmpty() ? 0 : box.Width() * box.Height(); };
-  const WKSEnvelope both{std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
-                         std::min(a.ymax, b.ymax)};
-  return area(both) > std::min(area(a), area(b)) / 2;
+  const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
+  return area(Intersection(a, b)) > std::min(area(a), area(b)) / 2;
 }
 
 }  // namespace tovi
