@@ -113,6 +113,11 @@ def check_control_points():
     for kind, options in (dict(type="PolynomialTransform", order=3), dict(polynomialOrder=3)), \
                          (dict(type="SplineTransform"), dict(tps=True)):
         check_places(kind, ["GeodataXform=" + json.dumps(points | kind)], source, **options)
+    # Images with the same control points are added before they are placed on the map.
+    gdal.GetDriverByName("GTiff").CreateCopy(f"{FOLDER}/later.tif", gdal.Open(source))
+    once, valid = render("Identity", "out.tif", f"Raster={source}")
+    twice, _ = render("Arithmetic", "out.tif", f"Raster={source}", f"Raster2={FOLDER}/later.tif", "Operation=Sum")
+    np.testing.assert_allclose(twice[:, valid], 2 * once[:, valid], rtol=1e-6)
     # Formulas stay on the cells that the rasters share, whatever functions they apply to the image first.
     coarse = write("coarse.tif", np.ones((20, 30), "u1"), placement=(500500, 50, 0, 5000000, 0, -50))
     for expression in "A + B", "A + 2 * B", "con(B > 1, A, 0)":

@@ -325,10 +325,7 @@ HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t colu
                    SharedRead* shared = nullptr) {
   RasterView part = view.WithBands(run.IndicesInRaster());
   part.filter = nullptr;
-  const BasicRasterDataset::Description& about = run.dataset->About();
-  part.prefersFullResolution = part.prefersFullResolution || HaveCommonCells(part.grid, about.native);
-  // A function with a window, like 3 × 3 cells, may use overviews if it is computed on a coarse grid.
-  if (about.CellsOf(about.VariableOf(part.slices)) == Cells::OfZoomedOutReader) part.avoidsMeansOfOverviews = false;
+  static_cast<ReaderPreferences&>(part) = PreferencesForInputs(view, *run.dataset);
   return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block, shared);
 }
 

@@ -24,7 +24,7 @@ bool FindOffset(const Grid& grid, const Grid& native, CellOffset& out) {
   const double bottom = (native.extent.ymax - grid.extent.ymin) / height;
   out = {std::llround(left), std::llround(top)};
   // In cells, at both ends. Some text files round the cell size, and interpolation would change all whole numbers.
-  constexpr double tolerance = 0.05;
+  constexpr double tolerance = 0.01;
   const auto near = [&](double a, double b) { return std::fabs(a - b) < tolerance; };
   return near(left, static_cast<double>(out.column)) && near(right, static_cast<double>(out.column + grid.columns)) &&
          near(top, static_cast<double>(out.row)) && near(bottom, static_cast<double>(out.row + grid.rows));
@@ -69,34 +69,25 @@ bool RefusesMeans(const RasterView& view, const BandOf& band) {
   return view.readerNeedsCodes || (view.HoldsCodes(band) && !view.averagesCodes) || ShowsUndeclaredClasses(view, band);
 }
 
-// Whether a pixel of the view depends on several cells of the dataset, or on one that the method selects. Stored codes
-// keep the value of the nearest cell, and so do measurements that are not averaged, unless there are overviews, which
-// contain means. Codes that are computed from a window, like the direction of a slope, depend on all cells in it.
+// Whether a pixel of the view depends on several cells of the dataset. Stored codes keep the value of the nearest cell,
+// and so do measurements that are not averaged, unless there are overviews, which contain means. Codes that are
+// computed from a window, like the direction of a slope, depend on all cells in it.
 bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
   return std::ranges::any_of(view.bands, [&](const BandOf& band) {
     if (band.dataset.Get() != &dataset) return false;
-    if (ChoosesCell(view.resampling)) return true;
     const Quantity& quantity = view.QuantityOf(band);
-    const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || ShowsUndeclaredClasses(view, band);
+    const bool areCodes = RefusesMeans(view, band) && view.HoldsCodes(band);
     const bool takesMeans = view.resampling != rstNearest && !view.readerNeedsCodes;
     return (areCodes && quantity.dependsOnNeighbours) ||
            ((!areCodes || quantity.isComputedAfterResampling) && (takesMeans || !dataset.About().overviews.empty()));
   });
 }
 
-// Whether a function computes on its own cells, and the view gets one of these results, like the most frequent class.
-// Also for the nearest result, if a function above requires nearest neighbour.
-bool SelectsResult(const RasterView& view) {
-  const bool choosesCell = ChoosesCell(view.resampling) || (view.resampling == rstNearest && view.resamplingOfInputs);
-  return view.prefersFullResolution && choosesCell;
-}
-
 // Whether a function has to compute on its own cells, because it decides about each pixel.
 bool DecidesOnOwnCells(const RasterView& view, const BasicRasterDataset& dataset, double cellsPerPixel) {
-  const Description& about = dataset.About();
   // In such large pixels, the seams between the inputs are invisible, so overviews of the inputs may be used.
-  const bool hidesSeams = cellsPerPixel >= 2 * fewestCellsAcrossMean && (!view.prefersFullResolution || about.isRemote);
-  return about.pixelDecision > (hidesSeams ? PixelDecision::Joins : PixelDecision::Nothing) &&
+  const bool hidesSeams = cellsPerPixel >= 2 * fewestCellsAcrossMean;
+  return dataset.About().pixelDecision > (hidesSeams ? PixelDecision::Joins : PixelDecision::Nothing) &&
          CombinesCells(view, dataset);
 }
 
@@ -138,11 +129,23 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
     const bool needsViewGrid = about.CellsOf(about.VariableOf(view.slices)) == Cells::OfReaderOnAnyMap;
     return needsViewGrid ? ReadPlan{ComputeOnGrid} : ReadPlan{TakeCells, *cells};
   }
-  if (!about.isComputed || SelectsResult(view)) return {Resample};
+  // The view gets one of the results, like the most frequent one, or the nearest if a function above requires that.
+  const bool selectsResult = ChoosesCell(view.resampling) || (view.resampling == rstNearest && view.resamplingOfInputs);
+  if (!about.isComputed || selectsResult) return {Resample};
   const double cellsPerPixel = Placement(view, about.native).CellsPerPixel();
   const bool computesOnGrid =
       !DecidesOnOwnCells(view, dataset, cellsPerPixel) && CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
   return {computesOnGrid ? ComputeOnGrid : Resample};
+}
+
+ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRasterDataset& function) {
+  const Description& about = function.About();
+  ReaderPreferences preferences = view;
+  preferences.prefersFullResolution = view.prefersFullResolution || HaveCommonCells(view.grid, about.native);
+  // A function with a window, like 3 × 3 cells, may use overviews if it is computed on a coarse grid.
+  if (about.CellsOf(about.VariableOf(view.slices)) == Cells::OfZoomedOutReader)
+    preferences.avoidsMeansOfOverviews = false;
+  return preferences;
 }
 
 bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band) {

@@ -21,6 +21,9 @@ struct ReadPlan {
 
 ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset);
 
+// Returns the preferences with which a function reads its inputs if it computes on the view's cells.
+ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRasterDataset& function);
+
 // Whether a file's undeclared values look like classes, and nobody has chosen a resampling method. A whole raster in a
 // single pixel is always a mean.
 bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band);

@@ -735,7 +735,6 @@ HRESULT Resampler::Compute(std::int64_t column, std::int64_t row, PixelBlock& ou
   native.noData = SelectNoData(m_dataset.About().noData, m_bands);
   native.bands.clear();
   for (const std::int32_t band : m_bands) native.bands.push_back({&m_dataset, band});
-  native.readerNeedsCodes = native.readerNeedsCodes && std::ranges::min(native.Kinds()) == NumberKind::Codes;
   return Make<Raster>(std::move(native))->Read(column, row, out);
 }
 

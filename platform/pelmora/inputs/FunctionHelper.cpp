@@ -43,8 +43,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
     view.request = request;  // the reader's request is on another grid
   }
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
-  const bool takesMethod =
-      options & ReadResampling || (options & ReadCellChoosingMethod && ChoosesCell(reader.resampling));
+  const bool takesMethod = options & ReadResampling;
   const bool readerNeedsCodes =
       averaging == InputAveraging::None || (options & ReadNeedForNearest && reader.readerNeedsCodes);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && averaging == InputAveraging::AsReader);

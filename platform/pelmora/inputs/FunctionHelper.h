@@ -13,8 +13,7 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
-  ReadNeedForNearest = 512,      // nearest neighbour, if the reader needs it
-  ReadCellChoosingMethod = 256,  // a resampling method that chooses one of the cells, as for classes
+  ReadNeedForNearest = 512,  // nearest neighbour, if the reader needs it
 };
 
 // Which values of an input may be averaged when it is resampled.

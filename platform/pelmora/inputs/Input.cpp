@@ -15,7 +15,7 @@ Border Request::BorderInsideGrid(const PixelBlock& block, std::int32_t width) co
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
   if (m_isNeverInterpolated) settings.means = InputAveraging::None;
-  if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNeedForNearest | ReadCellChoosingMethod);
+  if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNeedForNearest);
   return settings;
 }
 

@@ -46,8 +46,7 @@ struct Request {
   }
 };
 
-inline constexpr std::int32_t usualReadOptions =
-    ReadGrid | ReadResampling | ReadNeedForNearest | ReadCellChoosingMethod;
+inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadNeedForNearest;
 
 // What an input takes over from the function's reader.
 struct ReadSettings {
