@@ -33,10 +33,8 @@ bool IsInside(const fs::path& file, const fs::path& folder) {
 bool IsInHome(TextView path) { return IsInside(ToFileName(path), ToFileName(ModulesHome())); }
 
 String BasePathOf(const BasicFunctionArguments& arguments) {
-  BString base;
-  if (const auto support = Query<IRelativePathSupport>(const_cast<BasicFunctionArguments*>(&arguments)))
-    support->get_BasePath(&base);
-  return String(base.Text());
+  const auto support = Query<IRelativePathSupport>(const_cast<BasicFunctionArguments*>(&arguments));
+  return String(CallGetter(support, &IRelativePathSupport::get_BasePath).Text());
 }
 
 String Absolute(TextView path, const String& base) {

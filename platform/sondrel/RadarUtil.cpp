@@ -43,9 +43,7 @@ double RadarUtil::RadarNoDataValue(rstPixelType type) {
 }
 
 void RadarUtil::SetRadarNoDataValue(IRasterInfo3* info) {
-  rstPixelType type = rstUnknown;
-  info->get_PixelType(&type);
-  info->put_NoData(Variant(RadarNoDataValue(type)));
+  info->put_NoData(Variant(RadarNoDataValue(CallGetter(info, &IRasterInfo::get_PixelType))));
 }
 
 HRESULT RadarUtil::GetVariantForNoDataValue(double value, rstPixelType type, Variant& out) {

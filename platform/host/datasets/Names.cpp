@@ -220,13 +220,9 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT Assign(IClone* source) override {
     RETURN_IF_FAILED(AssignByStream(*this, source));
     const auto other = Query<IWorkspaceName>(source);
-    BString factory, browseName;
-    other->get_FactoryProgID(&factory);
-    other->get_BrowseName(&browseName);
-    const ComPtr<IPropertySet> connection = CallGetter(other, &IWorkspaceName::get_ConnectionProperties);
-    put_FactoryProgID(factory.Get());
-    put_BrowseName(browseName.Get());
-    return put_ConnectionProperties(connection);
+    put_FactoryProgID(CallGetter(other, &IWorkspaceName::get_FactoryProgID).Get());
+    put_BrowseName(CallGetter(other, &IWorkspaceName::get_BrowseName).Get());
+    return put_ConnectionProperties(CallGetter(other, &IWorkspaceName::get_ConnectionProperties));
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
 

@@ -248,8 +248,7 @@ ComPtr<typename Element::List> MakeList(const Values& values) {
 template <class T, class List>
 std::vector<T> Elements(List* list) {
   std::vector<T> elements;
-  std::int32_t count = 0;
-  if (list) list->get_Count(&count);
+  const std::int32_t count = CallGetter(list, &List::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     T value{};
     list->get_Element(i, &value);

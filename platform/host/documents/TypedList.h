@@ -19,8 +19,7 @@ struct TypedListInterface : Interface<> {
 
 template <class T>
 std::vector<ComPtr<T>> ElementsOf(TypedListInterface<T>* list) {
-  std::int32_t count = 0;
-  if (list) list->get_Count(&count);
+  const std::int32_t count = CallGetter(list, &TypedListInterface<T>::get_Count);
   std::vector<ComPtr<T>> elements;
   for (std::int32_t i = 0; i < count; ++i) list->get_Element(i, &elements.emplace_back());
   return elements;

@@ -244,11 +244,9 @@ ComPtr<IGeometry> ReadAnyGeometry(IJSONObject* json) {
 
 HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json) {
   if (const auto point = Query<IMapPoint>(geometry)) {
-    double x = 0, y = 0, z = 0;
-    point->get_X(&x);
-    point->get_Y(&y);
-    RETURN_IF_FAILED(json->AddValue(u"x", Variant(x)));
-    RETURN_IF_FAILED(json->AddValue(u"y", Variant(y)));
+    double z = 0;
+    RETURN_IF_FAILED(json->AddValue(u"x", Variant(CallGetter(point, &IMapPoint::get_X))));
+    RETURN_IF_FAILED(json->AddValue(u"y", Variant(CallGetter(point, &IMapPoint::get_Y))));
     if (point->get_Z(&z) == S_OK) RETURN_IF_FAILED(json->AddValue(u"z", Variant(z)));
   } else if (const auto envelope = Query<IEnvelope>(geometry)) {
     const WKSEnvelope box = CoordsOf(envelope);
@@ -303,10 +301,8 @@ static HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& o
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
   PointPair coords;
   if (sampleGeometry) {
-    toviGeometryType type = toviGeometryNull;
     ComPtr<IGeometry> geometry;
-    sampleGeometry->get_GeometryType(&type);
-    if (json) ReadGeometry(json, type, geometry);
+    if (json) ReadGeometry(json, CallGetter(sampleGeometry, &IGeometry::get_GeometryType), geometry);
     out = geometry.Query<IUnknown>();
   } else if (!pair) {
     out = ParseSpatialReference(json).Query<IUnknown>();

@@ -223,9 +223,8 @@ std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry) {
   if (const auto envelope = Query<IEnvelope>(geometry)) return Rectangle(CoordsOf(envelope));
   const auto point = Query<IMapPoint>(geometry);
   if (!point) return nullptr;
-  double x = 0, y = 0, z = 0;
-  point->get_X(&x);
-  point->get_Y(&y);
+  const double x = CallGetter(point, &IMapPoint::get_X), y = CallGetter(point, &IMapPoint::get_Y);
+  double z = 0;
   const bool hasZ = point->get_Z(&z) == S_OK;
   if (std::isnan(x) || std::isnan(y)) return std::make_shared<OGRPoint>();
   return hasZ ? std::make_shared<OGRPoint>(x, y, z) : std::make_shared<OGRPoint>(x, y);

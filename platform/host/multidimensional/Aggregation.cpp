@@ -303,18 +303,16 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   Aggregation how;
   if (!definition) return how;
   ComPtr<IDoubleArray> starts, ends;
-  BString dimension = CallGetter(definition, &IAggregationDefinition::get_Dimension);
   definition->get_IntervalUnits(&how.units);
   definition->get_IntervalValue(&how.interval);
   definition->get_Minimum(&how.minimum);
   definition->get_Maximum(&how.maximum);
   definition->get_Duration(&how.duration);
   definition->GetMinMaxValues(&starts, &ends);
-  how.dimension = dimension.Text();
+  how.dimension = CallGetter(definition, &IAggregationDefinition::get_Dimension).Text();
   how.starts = ElementsOf(starts.Get());
   how.ends = ElementsOf(ends.Get());
-  BString fault = CallGetter(Query<IDocumentFault>(definition), &IDocumentFault::get_Fault);
-  how.fault = fault.Text();
+  how.fault = CallGetter(Query<IDocumentFault>(definition), &IDocumentFault::get_Fault).Text();
   return how;
 }
 

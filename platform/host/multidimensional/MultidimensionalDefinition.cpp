@@ -56,17 +56,12 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
 
 // Throws E_INVALIDARG if the lists differ in length.
 SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
-  BString variable, dimension;
-  ComPtr<IDoubleArray> starts, ends;
   SliceDefinition::Entry value;
-  entry.get_VariableName(&variable);
-  entry.get_DimensionName(&dimension);
-  entry.get_Values(&starts);
-  entry.get_EndValues(&ends);
-  entry.get_Properties(&value.properties);
-  value.variable = variable.Text();
-  value.dimension = dimension.Text();
-  const std::vector<double> first = ElementsOf(starts.Get()), last = ElementsOf(ends.Get());
+  value.variable = CallGetter(&entry, &IDefinitionEntry::get_VariableName).Text();
+  value.dimension = CallGetter(&entry, &IDefinitionEntry::get_DimensionName).Text();
+  value.properties = CallGetter(&entry, &IDefinitionEntry::get_Properties);
+  const std::vector<double> first = ElementsOf(CallGetter(&entry, &IDefinitionEntry::get_Values)),
+                            last = ElementsOf(CallGetter(&entry, &IDefinitionEntry::get_EndValues));
   if (first.size() != last.size()) throw ResultError(E_INVALIDARG);
   for (std::size_t i = 0; i < first.size(); ++i) value.values.push_back({first[i], last[i]});
   if (const auto* const definitionEntry = dynamic_cast<const DefinitionEntry*>(&entry))
@@ -120,10 +115,9 @@ class MultidimensionalDefinition final
   }
   HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) override {
     std::erase_if(m_entries, [&](const ComPtr<IDefinitionEntry>& entry) {
-      BString ownVariable, ownDimension;
-      entry->get_VariableName(&ownVariable);
-      entry->get_DimensionName(&ownDimension);
-      return (!variable || ownVariable.Text() == View(variable)) && EqualNoCase(ownDimension, View(dimension));
+      const BString ownVariable = CallGetter(entry, &IDefinitionEntry::get_VariableName);
+      return (!variable || ownVariable.Text() == View(variable)) &&
+             EqualNoCase(CallGetter(entry, &IDefinitionEntry::get_DimensionName), View(dimension));
     });
     return S_OK;
   }

@@ -12,10 +12,8 @@ WKSEnvelope EnvelopeOf(const Variant& shape) {
   const ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(shape);
   // there may be millions of points, so avoid creating an envelope object for each
   if (const auto point = geometry.Query<IMapPoint>()) {
-    WKSPoint position;
-    point->get_X(&position.x);
-    point->get_Y(&position.y);
-    return {position.x, position.y, position.x, position.y};
+    const double x = CallGetter(point, &IMapPoint::get_X), y = CallGetter(point, &IMapPoint::get_Y);
+    return {x, y, x, y};
   }
   return CoordsOf(CallGetter(geometry, &IGeometry::get_Envelope));
 }

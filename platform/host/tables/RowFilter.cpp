@@ -138,9 +138,7 @@ bool RowFilter::SatisfiesQuery(std::int64_t identifier, const RowValues& values)
 
 bool RowFilter::MatchesGeometry(const RowValues& values) const {
   const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
-  ComPtr<IEnvelope> envelope;
-  if (!shape || Failed(shape->get_Envelope(&envelope))) return false;
-  const WKSEnvelope box = CoordsOf(envelope);
+  const WKSEnvelope box = CoordsOf(CallGetter(shape, &IGeometry::get_Envelope));
   std::shared_ptr<const OGRGeometry> exact;
   for (std::size_t i = 0; i < m_geometries.size(); ++i) {
     if (m_envelopes[i].Disjoint(box)) continue;

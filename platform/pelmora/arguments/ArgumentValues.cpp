@@ -486,12 +486,9 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   Variant function;
   if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster(/*row=*/{}, value, mapper, out);
   const HRESULT result = ReadMembers(json, u"RasterInfo", out);
-  ComPtr<IPnt> cell;
-  if (const auto info = ObjectOf<IRasterInfo>(out)) {
-    info->get_CellSize(&cell);
-    PutReferenceOfExtent(*info);
-  }
-  if (const PointPair size = cell ? CoordsOf(cell) : PointPair(); size.x < 0 || size.y < 0)
+  const auto info = ObjectOf<IRasterInfo>(out);
+  if (info) PutReferenceOfExtent(*info);
+  if (const PointPair size = CoordsOf(CallGetter(info, &IRasterInfo::get_CellSize)); size.x < 0 || size.y < 0)
     return ChainError(E_INVALIDARG, u"RasterInfo", {}, u"Cells have a negative size.");
   return result;
 }

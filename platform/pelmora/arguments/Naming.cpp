@@ -182,21 +182,15 @@ Variant ToMovablePath(const VARIANT& value, PathsOf kind, bool asText) {
 }
 
 Variant FromMovablePath(const VARIANT& value) {
-  if (!ObjectOf<IFilePlace>(value)) return value;
-  Variant text;
-  ObjectOf<IScalar>(value)->get_Value(&text);
-  return text;
+  return ObjectOf<IFilePlace>(value) ? CallGetter(ObjectOf<IScalar>(value), &IScalar::get_Value) : Variant(value);
 }
 
 ComPtr<IArray> MakeListLike(IArray* list) {
   ComPtr<IArray> made = Query<IArgumentArray>(list) ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
   const auto names = Query<IArrayNames>(list), madeNames = made.Query<IArrayNames>();
   if (names && madeNames) {
-    BString name, space;
-    names->get_ElementName(&name);
-    names->get_ElementNamespace(&space);
-    madeNames->put_ElementName(name.Get());
-    madeNames->put_ElementNamespace(space.Get());
+    madeNames->put_ElementName(CallGetter(names, &IArrayNames::get_ElementName).Get());
+    madeNames->put_ElementNamespace(CallGetter(names, &IArrayNames::get_ElementNamespace).Get());
   }
   return made;
 }

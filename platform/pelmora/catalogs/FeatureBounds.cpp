@@ -19,9 +19,8 @@ HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr
   }
   RETURN_IF_FAILED(ForEachFeature(features, nullptr, [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
-    ComPtr<IEnvelope> box;
     RETURN_IF_FAILED(feature.get_Shape(&shape));
-    if (shape && Succeeded(shape->get_Envelope(&box))) bounds = Union(bounds, CoordsOf(box));
+    bounds = Union(bounds, CoordsOf(CallGetter(shape, &IGeometry::get_Envelope)));
     return S_OK;
   }));
   out = MakeEnvelope(bounds, reference);

@@ -33,11 +33,8 @@ static void ForEachVertex(const OGRGeometry& shape, const Visit& visit) {
 template <class Visit>
 static void ForEachVertex(IGeometry* shape, const Visit& visit) {
   if (const auto point = Query<IMapPoint>(shape)) {
-    double x = missingNumber, y = missingNumber, z = missingNumber;
-    point->get_X(&x);
-    point->get_Y(&y);
-    point->get_Z(&z);
-    visit(x, y, z);
+    visit(CallGetter(point, &IMapPoint::get_X), CallGetter(point, &IMapPoint::get_Y),
+          CallGetter(point, &IMapPoint::get_Z));
   } else if (const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape)) {
     ForEachVertex(*vertices, visit);
   }

@@ -241,8 +241,8 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                ". Render the function or the template again to change them.");
   ComPtr<BasicRasterDataset> dataset;
   ThrowIfFailed(OpenRasterDataset(FromFileName(path), dataset));
-  ComPtr<IRasterFunction> function;
-  dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
+  const ComPtr<IRasterFunction> function =
+      CallGetter(dataset.Query<IFunctionRasterDataset>(), &IFunctionRasterDataset::get_Function);
   if (type != rstUnknown && function &&  // Init binds the function again
       (Failed(function->put_PixelType(type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
     ThrowError(LibraryError());

@@ -44,22 +44,19 @@ rstPixelType WiderIntegerType(rstPixelType type) {
 SaveOptions OptionsOf(IRasterStorageDef* storage) {
   SaveOptions options;
   if (!storage) return options;
-  toviStorageCompression compression = toviStoreUncompressed;
-  std::int32_t resampling = rstNearest;
+  const toviStorageCompression compression = CallGetter(storage, &IRasterStorageDef::get_CompressionType);
   VARIANT_BOOL isTiled = VARIANT_TRUE;
-  TileSize tiles{};
-  storage->get_CompressionType(&compression);
+  TileSize& tiles = options.tiles.emplace();
   storage->get_CompressionQuality(&options.quality);
   storage->get_TileWidth(&tiles.width);
   storage->get_TileHeight(&tiles.height);
   storage->get_PyramidLevel(&options.pyramidLevels);
-  storage->get_PyramidResampleType(&resampling);
   if (const auto later = Query<IRasterStorageDef2>(storage)) later->get_Tiled(&isTiled);
   if (compression != toviStoreUncompressed)
     options.compression = compression == toviStoreJPEG ? Compression::Jpeg : Compression::Lossless;
   if (!isTiled) tiles.width = 0;
-  options.tiles = tiles;
-  options.pyramidResampling = static_cast<rstResamplingTypes>(resampling);
+  options.pyramidResampling =
+      static_cast<rstResamplingTypes>(CallGetter(storage, &IRasterStorageDef::get_PyramidResampleType));
   return options;
 }
 

@@ -188,29 +188,18 @@ void PutInto(IPropertySet* set, const py::dict& values) {
 py::dict InfoToPython(IRasterInfo3* info) {
   py::dict values;
   if (!info) return values;
-  std::int32_t bands = 0, width = 0, height = 0, level = 0;
-  rstPixelType type = rstUnknown;
-  ComPtr<IEnvelope> extent;
-  ComPtr<IPnt> cellSize;
-  ComPtr<ISpatialReference> reference;
-  Variant noData;
-  info->get_BandCount(&bands);
-  info->get_PixelType(&type);
-  info->get_Extent(&extent);
-  info->get_CellSize(&cellSize);
-  info->get_SpatialReference(&reference);
-  info->get_NoData(&noData);
-  info->get_MaximumPyramidLevel(&level);
+  std::int32_t width = 0, height = 0;
+  const rstPixelType type = CallGetter(info, &IRasterInfo::get_PixelType);
   const bool hasSize = Succeeded(info->get_Width(&width)) && Succeeded(info->get_Height(&height));
-  values["band_count"] = bands;
+  values["band_count"] = CallGetter(info, &IRasterInfo::get_BandCount);
   values["pixel_type"] = type == rstUnknown ? py::object(py::none()) : DtypeName(type);
   values["width"] = hasSize ? py::object(py::int_(width)) : py::none();
   values["height"] = hasSize ? py::object(py::int_(height)) : py::none();
-  values["extent"] = BoxToPython(extent);
-  values["cell_size"] = PairToPython(cellSize);
-  values["spatial_reference"] = ReferenceToPython(reference);
-  values["nodata"] = ToPython(noData);
-  values["maximum_pyramid_level"] = level;
+  values["extent"] = BoxToPython(CallGetter(info, &IRasterInfo::get_Extent));
+  values["cell_size"] = PairToPython(CallGetter(info, &IRasterInfo::get_CellSize));
+  values["spatial_reference"] = ReferenceToPython(CallGetter(info, &IRasterInfo::get_SpatialReference));
+  values["nodata"] = ToPython(CallGetter(info, &IRasterInfo::get_NoData));
+  values["maximum_pyramid_level"] = CallGetter(info, &IRasterInfo::get_MaximumPyramidLevel);
   return values;
 }
 
@@ -260,23 +249,12 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
 py::dict PropertiesToPython(IRasterProps* properties) {
   py::dict values;
   if (!properties) return values;
-  std::int32_t width = 0, height = 0;
-  rstPixelType type = rstUnknown;
-  ComPtr<IEnvelope> extent;
-  ComPtr<IPnt> cellSize;
-  ComPtr<ISpatialReference> reference;
-  properties->get_Width(&width);
-  properties->get_Height(&height);
-  properties->get_PixelType(&type);
-  properties->get_Extent(&extent);
-  properties->get_MeanCellSize(&cellSize);
-  properties->get_SpatialReference(&reference);
-  values["width"] = width;
-  values["height"] = height;
-  values["pixel_type"] = DtypeName(type);
-  values["extent"] = BoxToPython(extent);
-  values["cell_size"] = PairToPython(cellSize);
-  values["spatial_reference"] = ReferenceToPython(reference);
+  values["width"] = CallGetter(properties, &IRasterProps::get_Width);
+  values["height"] = CallGetter(properties, &IRasterProps::get_Height);
+  values["pixel_type"] = DtypeName(CallGetter(properties, &IRasterProps::get_PixelType));
+  values["extent"] = BoxToPython(CallGetter(properties, &IRasterProps::get_Extent));
+  values["cell_size"] = PairToPython(CallGetter(properties, &IRasterProps::get_MeanCellSize));
+  values["spatial_reference"] = ReferenceToPython(CallGetter(properties, &IRasterProps::get_SpatialReference));
   return values;
 }
 
