@@ -154,9 +154,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
 
   const Grid& grid = m_parameters.elevation->view.grid;
   RETURN_IF_FAILED(Project(places, Wgs84(), grid.reference));
-  WKSEnvelope box;
-  for (const WKSPoint& place : places)
-    if (!place.IsEmpty()) box = Union(box, {place.x, place.y, place.x, place.y});
+  WKSEnvelope box = BoundsOf(places);
   if (box.IsEmpty()) return S_OK;
   if (IsGeographic(grid.reference)) {
     const double distance = (box.xmin + box.xmax - grid.extent.xmin - grid.extent.xmax) / 2;  // of both centres

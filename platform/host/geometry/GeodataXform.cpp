@@ -245,9 +245,7 @@ HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection directi
     points.insert(points.end(), {{x, extent.ymin}, {x, extent.ymax}, {extent.xmin, y}, {extent.xmax, y}});
   }
   RETURN_IF_FAILED(transform.TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data()));
-  WKSEnvelope bounds;
-  for (const WKSPoint& point : points)
-    if (!point.IsEmpty()) bounds = Union(bounds, {point.x, point.y, point.x, point.y});
+  const WKSEnvelope bounds = BoundsOf(points);
   if (bounds.IsEmpty()) return E_FAIL;
   extent = bounds;
   return S_OK;

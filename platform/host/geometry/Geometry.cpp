@@ -17,6 +17,12 @@ WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b) {
   return {std::min(a.xmin, b.xmin), std::min(a.ymin, b.ymin), std::max(a.xmax, b.xmax), std::max(a.ymax, b.ymax)};
 }
 
+WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
+  WKSEnvelope bounds;
+  for (const WKSPoint& point : points) bounds = Union(bounds, {point.x, point.y, point.x, point.y});
+  return bounds;
+}
+
 // ---- Pnt
 
 HRESULT Pnt::Load(IStream* stream) {

@@ -29,6 +29,7 @@ struct WKSEnvelope {
 };
 WKSEnvelope Intersection(const WKSEnvelope& a, const WKSEnvelope& b);  // empty if they share no point
 WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b);         // ignores empty ones
+WKSEnvelope BoundsOf(std::span<const WKSPoint> points);                // ignores empty ones
 
 // Replaces the envelope by its bounds in another spatial reference, from 21 x 21 points. Does nothing if a reference is
 // missing or both are equal. E_FAIL if no point can be projected; the envelope is then unchanged.

@@ -96,14 +96,6 @@ bool IsLarge(OGRLayer& layer) {
          layer.GetFeatureCount(TRUE) > mostShapesReadAtOnce;
 }
 
-WKSEnvelope BoundsOf(const OGRFeature& feature) {
-  const OGRGeometry* const shape = feature.GetGeometryRef();
-  if (!shape || shape->IsEmpty()) return {};
-  OGREnvelope bounds;
-  shape->getEnvelope(&bounds);
-  return {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
-}
-
 // Reads the shapes of a large layer when they are needed. Each thread that reads at the same time has its own handle.
 class LargeLayer final : public ShapeSource {
  public:
@@ -135,7 +127,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
   } else {
     ForgetGdalError();
     for (const OGRFeatureUniquePtr& feature : layer)
-      if (const WKSEnvelope bounds = BoundsOf(*feature); !bounds.IsEmpty()) {
+      if (const WKSEnvelope bounds = BoundsOf(feature->GetGeometryRef()); !bounds.IsEmpty()) {
         m_featureBounds.push_back({bounds, feature->GetFID()});
         m_extent = Union(m_extent, bounds);
       }
@@ -231,7 +223,7 @@ HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
   constexpr double farAway = 1e9;
   const auto find = [&] {
     WKSEnvelope bounds;
-    for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(*feature));
+    for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(feature->GetGeometryRef()));
     return bounds;
   };
   out = {};

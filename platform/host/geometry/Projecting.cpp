@@ -10,12 +10,6 @@
 namespace tovi {
 namespace {
 
-WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
-  WKSEnvelope bounds;
-  for (const WKSPoint& point : points) bounds = Union(bounds, {point.x, point.y, point.x, point.y});
-  return bounds;
-}
-
 bool HasMethod(ISpatialReference* map, std::initializer_list<TextView> names) {
   if (!IsProjected(map)) return false;
   const BString definition = CallGetter(map, &ISpatialReference::get_WellKnownText);

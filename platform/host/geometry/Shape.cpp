@@ -160,14 +160,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
     return SetOut(ToVariantBool(!Layer() && m_coords.ogr->IsEmpty()), out);
   }
   HRESULT get_Envelope(IEnvelope** out) override {
-    WKSEnvelope box;
-    if (Layer()) {
-      box = Layer()->source->Extent();
-    } else if (!m_coords.ogr->IsEmpty()) {
-      OGREnvelope bounds;
-      m_coords.ogr->getEnvelope(&bounds);
-      box = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
-    }
+    const WKSEnvelope box = Layer() ? Layer()->source->Extent() : BoundsOf(m_coords.ogr.get());
     return CopyToOut(MakeEnvelope(box, m_reference), out);
   }
 };
@@ -228,6 +221,13 @@ std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry) {
   const bool hasZ = point->get_Z(&z) == S_OK;
   if (std::isnan(x) || std::isnan(y)) return std::make_shared<OGRPoint>();
   return hasZ ? std::make_shared<OGRPoint>(x, y, z) : std::make_shared<OGRPoint>(x, y);
+}
+
+WKSEnvelope BoundsOf(const OGRGeometry* geometry) {
+  if (!geometry || geometry->IsEmpty()) return {};
+  OGREnvelope bounds;
+  geometry->getEnvelope(&bounds);
+  return {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
 }
 
 ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference) {
@@ -407,9 +407,8 @@ std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, PointFuncti
 constexpr double longestEdge = 1.0 / 1024;
 
 double DiagonalOf(const OGRGeometry& shape) {
-  OGREnvelope bounds;
-  shape.getEnvelope(&bounds);
-  return std::hypot(bounds.MaxX - bounds.MinX, bounds.MaxY - bounds.MinY);
+  const WKSEnvelope bounds = BoundsOf(&shape);
+  return std::hypot(bounds.Width(), bounds.Height());
 }
 
 std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
@@ -449,10 +448,8 @@ bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
     std::vector<double> parts;  // areas relative to their bounds, negative for clockwise outlines
     ForEachPolygon(areas, [&](const OGRPolygon& part) {
       const OGRLinearRing* const outline = part.getExteriorRing();
-      OGREnvelope bounds;
-      part.getEnvelope(&bounds);
-      const double area = outline ? outline->get_Area() : 0,
-                   box = (bounds.MaxX - bounds.MinX) * (bounds.MaxY - bounds.MinY);
+      const WKSEnvelope bounds = BoundsOf(&part);
+      const double area = outline ? outline->get_Area() : 0, box = bounds.Width() * bounds.Height();
       parts.push_back(area > 0 && box > 0 ? (outline->isClockwise() ? -area : area) / box : 0);
     });
     return parts;
@@ -560,20 +557,15 @@ ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
 // Adds the pieces of a part that lie inside an area, after moving it by full turns. Adds none if the two only touch.
 static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISpatialReference* reference,
                       OGRGeometryCollection& out) {
-  OGREnvelope edges, bounds;
-  area.getEnvelope(&edges);
-  part.getEnvelope(&bounds);
+  const WKSEnvelope edges = BoundsOf(&area), bounds = BoundsOf(&part);
   std::vector<std::unique_ptr<OGRGeometry>> placed;
-  for (const double turn :
-       FullTurnShiftsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
+  for (const double turn : FullTurnShiftsOnto(edges, reference, bounds.xmin, bounds.xmax)) {
     const auto shift = [&](std::span<WKSPoint> points) -> HRESULT {
       for (WKSPoint& point : points) point.x += turn;
       return S_OK;
     };
-    OGREnvelope moved = bounds;
-    moved.MinX += turn;
-    moved.MaxX += turn;
-    if (!edges.Intersects(moved)) continue;
+    const WKSEnvelope moved{bounds.xmin + turn, bounds.ymin, bounds.xmax + turn, bounds.ymax};
+    if (edges.Disjoint(moved)) continue;
     placed.push_back(MoveVertices(part, shift));
     if (!isBox || !edges.Contains(moved)) continue;
     out.addGeometry(placed.back().get());
@@ -593,10 +585,7 @@ ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
   const GdalUse gdal;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source), frame = OgrGeometry(area);
   const bool isBox = Query<IEnvelope>(area) != nullptr;
-  OGREnvelope edges, bounds;
-  frame->getEnvelope(&edges);
-  shape->getEnvelope(&bounds);
-  if (shape->IsEmpty() || (isBox && edges.Contains(bounds))) {
+  if (shape->IsEmpty() || (isBox && BoundsOf(frame.get()).Contains(BoundsOf(shape.get())))) {
     ComPtr<IGeometry> copy;
     CloneAs(source, &copy);
     return copy;

@@ -19,6 +19,8 @@ ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* ref
 // Converts any geometry to OGR, an envelope to its rectangle. Null for null.
 std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry);
 
+WKSEnvelope BoundsOf(const OGRGeometry* geometry);  // empty for null and for an empty geometry
+
 // The shapes of a large layer, most of which callers do not need.
 class ShapeSource {
  public:
