@@ -30,6 +30,7 @@ class LastUsed {
     return entry.value;
   }
   void Clear() { m_entries.clear(); }
+  void Erase(const Key& key) { m_entries.erase(key); }
   template <class Condition>
   void EraseIf(const Condition& condition) {
     std::erase_if(m_entries, [&](const auto& entry) { return condition(entry.second.value); });

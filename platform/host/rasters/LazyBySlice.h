@@ -4,6 +4,7 @@
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/parallel/LastUsed.h"
 #include "platform/parallel/Lazy.h"
 
 namespace tovi {
@@ -33,34 +34,20 @@ class LazyBySlice {
   // Returns the value for rasters without slices; null if it has not been built yet.
   std::shared_ptr<const T> WithoutSlices() const {
     const std::lock_guard lock(m_mutex);
-    const auto found = m_values.find(u"");
-    if (found == m_values.end()) return nullptr;
-    return {found->second.value, found->second.value->IfBuilt()};
+    const auto* const value = m_values.Find(u"");
+    return value ? std::shared_ptr<const T>(*value, (*value)->IfBuilt()) : nullptr;
   }
 
  private:
-  // Writers of cubes go through all slices for each part of the map, so the cache has room for a long series.
-  static constexpr std::size_t mostSlices = 4096;
-  struct CachedValue {
-    std::shared_ptr<const Lazy<T>> value;
-    std::uint64_t lastUse;
-  };
-
   std::shared_ptr<const Lazy<T>> Find(const String& key) const {
     const std::lock_guard lock(m_mutex);
-    auto found = m_values.find(key);
-    if (found == m_values.end()) {
-      if (m_values.size() == mostSlices)
-        m_values.erase(std::ranges::min_element(m_values, {}, [](const auto& entry) { return entry.second.lastUse; }));
-      found = m_values.emplace(key, CachedValue{std::make_shared<Lazy<T>>(), 0}).first;
-    }
-    found->second.lastUse = ++m_uses;
-    return found->second.value;
+    const auto* const known = m_values.Find(key);
+    return known ? *known : m_values.Put(key, std::make_shared<Lazy<T>>());
   }
 
   mutable std::mutex m_mutex;
-  mutable std::map<String, CachedValue> m_values;
-  mutable std::uint64_t m_uses = 0;
+  // Writers of cubes go through all slices for each part of the map, so the cache has room for a long series.
+  mutable LastUsed<String, std::shared_ptr<const Lazy<T>>> m_values{4096};
 };
 
 }  // namespace tovi

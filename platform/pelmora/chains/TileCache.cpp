@@ -8,6 +8,7 @@
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
@@ -260,7 +261,7 @@ class StoredTileCache final : public TileCache {
     ClearErrors();
     {
       const std::lock_guard lock(m_mutex);
-      std::erase_if(m_openPackets, [&](const OpenedPacket& open) { return open.path == path; });
+      m_openPackets.Erase(path);
     }
     const HRESULT again = read();
     if (again != E_FILE_NOT_FOUND || FileExists(path)) return again;
@@ -292,7 +293,8 @@ class StoredTileCache final : public TileCache {
       RETURN_IF_FAILED(MakePacket(packet, path));
       RETURN_IF_FAILED(OpenReplacement(path, out));
     }
-    AddOpenPacket(path, out);
+    const std::lock_guard lock(m_mutex);
+    m_openPackets.Put(path, out);
     return S_OK;
   }
 
@@ -338,29 +340,17 @@ class StoredTileCache final : public TileCache {
 
   bool FindOpen(const String& path, ComPtr<Raster>& out) {
     const std::lock_guard lock(m_mutex);
-    const auto found = std::ranges::find(m_openPackets, path, &OpenedPacket::path);
-    if (found == m_openPackets.end()) return false;
-    m_openPackets.splice(m_openPackets.begin(), m_openPackets, found);
-    out = found->raster;
-    return true;
-  }
-  void AddOpenPacket(const String& path, const ComPtr<Raster>& raster) {
-    constexpr std::size_t mostPackets = 50;
-    const std::lock_guard lock(m_mutex);
-    m_openPackets.push_front({path, raster});
-    if (m_openPackets.size() > mostPackets) m_openPackets.pop_back();
+    const ComPtr<Raster>* const found = m_openPackets.Find(path);
+    if (found) out = *found;
+    return found;
   }
 
-  struct OpenedPacket {
-    String path;
-    ComPtr<Raster> raster;
-  };
   const String m_folder;
   const ComPtr<Raster> m_source;
   const ComPtr<MultidimensionalInfo> m_slices;  // null for a source without slices
   std::atomic<bool> m_readsThrough{true};
   std::mutex m_mutex;
-  std::list<OpenedPacket> m_openPackets;  // the most recently used one first
+  LastUsed<String, ComPtr<Raster>> m_openPackets{100};  // by path
 };
 
 class TileCacheFactory final : public Object<ITileCacheFactory> {
