@@ -132,13 +132,7 @@ class MultidimensionalDefinition final
     });
   }
 
-  HRESULT Clone(IClone** out) override {
-    return Guard([&]() -> HRESULT {
-      auto copy = Make<MultidimensionalDefinition>();
-      RETURN_IF_FAILED(copy->Assign(this));
-      return CopyToOut(copy, out);
-    });
-  }
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
   HRESULT Assign(IClone* source) override {
     const auto other = Query<IMultidimensionalDefinition>(source);
     if (!other) return E_INVALIDARG;
