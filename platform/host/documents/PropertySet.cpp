@@ -146,30 +146,9 @@ namespace {
 
 constexpr std::int16_t version = 1;
 
-class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
+class PropertySet final
+    : public PropertySetObject<Object<IPropertySet2, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone>> {
  public:
-  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_values.Count()), out); }
-  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
-    VariantClear(out);
-    std::optional<Variant> value = m_values.Find(View(name));
-    if (value) *out = value->Detach();
-    return value ? S_OK : S_FALSE;
-  }
-  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().CopyToOut(names, values); }
-  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
-    if (View(name).empty()) return E_INVALIDARG;
-    return Guard([&] { m_values.Put(name, Variant(value)); });
-  }
-  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
-  HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
-  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
-  }
-  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, /*ignoreCase=*/true)), out);
-  }
-
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PropertySet, out); }
   HRESULT Load(IStream* stream) override {
     std::int16_t storedVersion = 0;
@@ -211,10 +190,8 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     if (!other) return source ? E_FAIL : E_INVALIDARG;
     return Guard([&] { m_values.Replace(ValuesOf(other)); });
   }
+  using PropertySetObject::IsEqual;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
-
- private:
-  SharedValues m_values;
 };
 
 }  // namespace

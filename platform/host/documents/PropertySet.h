@@ -120,6 +120,39 @@ class SharedValues {
 HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values);
 HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values);
 
+// Implements IPropertySet2 for `Base`, an object with this interface.
+template <class Base>
+class PropertySetObject : public Base {
+ public:
+  using Base::Base;
+
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_values.Count()), out); }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    std::optional<Variant> value = m_values.Find(View(name));
+    if (value) *out = value->Detach();
+    return value ? S_OK : S_FALSE;
+  }
+  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().CopyToOut(names, values); }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    if (View(name).empty()) return E_INVALIDARG;
+    return Guard([&] { m_values.Put(name, Variant(value)); });
+  }
+  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
+  HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
+  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
+  }
+  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, /*ignoreCase=*/true)), out);
+  }
+
+ protected:
+  SharedValues m_values;
+};
+
 inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;
 // MakePropertySet({{u"Rows", m_rows}, {u"Unit", unit}})
 ComPtr<IPropertySet> MakePropertySet(std::initializer_list<std::pair<const char16_t*, Variant>> values = {});

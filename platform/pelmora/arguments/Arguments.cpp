@@ -48,7 +48,7 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
 }
 
 BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
-    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
+    : PropertySetObject(about.clsid, about.name, about.documentVersion), m_about(about) {
   if (about.supportsErrorInfo) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
@@ -191,19 +191,6 @@ const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentR
     if (double number = 0; isText && TakesNumber(row) && !To(value, number)) return row.name;
   }
   return nullptr;
-}
-
-HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantClear(out);
-  std::optional<Variant> value = m_values.Find(View(name));
-  if (value) *out = value->Detach();
-  return value ? S_OK : S_FALSE;
-}
-
-HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
-  if (View(name).empty()) return E_INVALIDARG;
-  return Guard([&] { m_values.Put(name, Variant(value)); });
 }
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {

@@ -188,7 +188,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
-class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, IPropertySet2> {
+class BasicFunctionArguments : public PropertySetObject<DocumentObject<IRasterFunctionArguments2, IPropertySet2>> {
  public:
   static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
 
@@ -227,9 +227,11 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // Returns a new object of the class with the same values.
   ComPtr<BasicFunctionArguments> Copy() const;
 
-  HRESULT GetValue(const char16_t* name, VARIANT* out) override;
-  HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
-  HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
+  HRESULT GetValue(const char16_t* name, VARIANT* out) override { return PropertySetObject::GetProperty(name, out); }
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
+    return PropertySetObject::SetProperty(name, value);
+  }
+  HRESULT Remove(const char16_t* name) override { return PropertySetObject::RemoveProperty(name); }
   HRESULT RemoveAll() override {
     m_values.Replace({});
     return S_OK;
@@ -243,20 +245,10 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
-  // The arguments as a property set.
-  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_values.Count()), out); }
+  // As a property set, the arguments follow the rules of a class that overrides the operations above.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
-  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().CopyToOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
-  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
-  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
-  }
-  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, /*ignoreCase=*/true)), out);
-  }
 
   // All values are saved, including those that are not in the table.
   HRESULT Load(IStream* stream) override;
@@ -284,7 +276,6 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   bool IsFirstRaster(const ArgumentRow& row) const;
 
   const ArgumentsClass& m_about;
-  SharedValues m_values;
   String m_errorSource;
 };
 
