@@ -15,13 +15,6 @@ bool HaveCommonCells(const Grid& a, const Grid& b) {
          fit(a.CellHeight(), b.CellHeight(), b.rows, b.extent.ymax - a.extent.ymax);
 }
 
-bool IsPartOf(const Grid& part, const Grid& whole) {
-  const WKSEnvelope shared = Intersection(part.extent, whole.extent);
-  return HaveCommonCells(part, whole) && !shared.IsEmpty() &&
-         part.extent.Width() - shared.Width() < part.CellWidth() / 2 &&
-         part.extent.Height() - shared.Height() < part.CellHeight() / 2;
-}
-
 bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b) {
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
   return area(Intersection(a, b)) > std::min(area(a), area(b)) / 2;

@@ -7,8 +7,6 @@ namespace tovi {
 
 // Whether the cells of both grids coincide, whatever their extents. Allows for the rounded coordinates of files.
 bool HaveCommonCells(const Grid& a, const Grid& b);
-// Whether the cells of both grids coincide, and the first grid lies within the second.
-bool IsPartOf(const Grid& part, const Grid& whole);
 // Whether the extents overlap by more than half of the smaller one. The images then show the same place, and are not
 // neighbouring tiles with overlapping edges.
 bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b);
