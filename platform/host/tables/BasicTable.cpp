@@ -43,18 +43,6 @@ class SelectedRows final : public Object<ISelectedRows> {
 
 }  // namespace
 
-HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    auto identifiers = Make<IdentifierSet>();
-    RETURN_IF_FAILED(ForEachRow(*cursor, [&](IRow& row) {
-      std::int64_t identifier = 0;
-      if (row.get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
-    }));
-    return CopyToOut(Make<SelectedRows>(table, std::move(identifiers)), out);
-  });
-}
-
 HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out) {
   *out = nullptr;
   ComPtr<IdentifierSet> copy;
@@ -117,10 +105,14 @@ HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
 }
 
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
-  RETURN_IF_FAILED(SetOut(nullptr, out));
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(Search(filter, /*recycling=*/VARIANT_TRUE, &cursor));
-  return MakeSelection(this, cursor, out);
+  return GuardOut(out, [&]() -> HRESULT {
+    auto identifiers = Make<IdentifierSet>();
+    RETURN_IF_FAILED(ForEachRow(*this, filter, [&](IRow& row) {
+      std::int64_t identifier = 0;
+      if (row.get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
+    }));
+    return CopyToOut(Make<SelectedRows>(this, std::move(identifiers)), out);
+  });
 }
 
 HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {

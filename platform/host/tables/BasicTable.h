@@ -15,8 +15,6 @@ struct ISelectedRows : Interface<> {
   virtual HRESULT get_Count(std::int64_t* out) = 0;
   virtual HRESULT get_Identifiers(IIdentifierSet** out) = 0;  // a copy
 };
-// Selects the rows that a cursor over the table yields.
-HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out);
 HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out);
 
 // A table has the interface IFeatureClass only if it has a field for shapes, and IRasterItemTable only if it has one
