@@ -63,14 +63,11 @@ HRESULT NamedValues::Load(IStream* stream) {
 HRESULT NamedValues::Serialize(const String& typeName, IXMLSerializeData* data) const {
   if (!data) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    std::vector<String> names;
-    const ComPtr<IVariantArray> values = MakeVariantArray();
-    for (const auto& [name, value] : m_entries) {
-      names.push_back(name);
-      values->Add(value);
-    }
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    RETURN_IF_FAILED(tovi::CopyToOut(*this, &names, &values));
     RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
-    RETURN_IF_FAILED(data->AddObject(u"Names", MakeStringArray(names)));
+    RETURN_IF_FAILED(data->AddObject(u"Names", names));
     return data->AddObject(u"Values", values);
   });
 }
