@@ -16,10 +16,6 @@
 namespace tovi {
 namespace {
 
-bool Contains(const std::vector<String>& paths, const String& path) {
-  return std::find(paths.begin(), paths.end(), path) != paths.end();
-}
-
 // Collects the paths in all objects that this thread saves while the collector exists. `Places` is DataPlaces, or
 // PathSearch, which leaves out large definitions.
 template <class Places>
@@ -103,7 +99,7 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
       std::vector<String> below;
       RETURN_IF_FAILED(OpenRaster(Variant(paths[i]), chain));
       RETURN_IF_FAILED(QueryDatasetPaths(chain->view.Dataset()->Identity(), below));
-      std::erase_if(below, [&](const String& path) { return Contains(paths, path); });
+      std::erase_if(below, [&](const String& path) { return std::ranges::count(paths, path) > 0; });
       paths.insert(paths.begin() + static_cast<std::ptrdiff_t>(i) + 1, below.begin(), below.end());
     }
     return S_OK;
