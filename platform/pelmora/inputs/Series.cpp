@@ -72,13 +72,9 @@ SourceBlocks BlocksOf(const Raster& source, const Request& request) {
   return blocks;
 }
 
-struct PartSize {
-  std::int32_t width, height;
-};
-
 // Returns the size of the parts in which the series of a block are read: about `wantedBytes`, or at least one source
 // block if it fits into `mostBytes`.
-PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
+TileSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
                      std::int64_t wantedBytes, std::int64_t mostBytes) {
   const std::int64_t wantedPixels = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
   const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), wantedPixels));
@@ -320,7 +316,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   }
   const std::int64_t mostWithoutBudget = MostBytesWithoutBudget();
   if (blocks.areOfSlices) wantedBytes = mostWithoutBudget;  // each part reads all slices, often from as many files
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostWithoutBudget);
+  const TileSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostWithoutBudget);
   Budget::Share share;
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes;
       areFiles && bytes > mostWithoutBudget)
