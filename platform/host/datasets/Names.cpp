@@ -59,8 +59,7 @@ class DatasetNameList final : public Object<IEnumDatasetName> {
 };
 
 HRESULT OpenBy(const Opener& open, const String& path, IUnknown** out) {
-  return Guard([&]() -> HRESULT {
-    *out = nullptr;
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> opened;
     RETURN_IF_FAILED(open(path, opened));
     return CopyToOut(opened, out);

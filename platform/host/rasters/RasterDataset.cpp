@@ -228,8 +228,7 @@ HRESULT BasicRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std
 // ---- name, workspace, copying and deleting
 
 HRESULT BasicRasterDataset::get_FullName(IName** out) {
-  return Guard([&]() -> HRESULT {
-    *out = nullptr;
+  return GuardOut(out, [&]() -> HRESULT {
     return m_about.path.empty() ? E_FAIL : CopyToOut(MakeRasterDatasetName(m_about.path), out);
   });
 }
@@ -248,8 +247,7 @@ HRESULT BasicRasterDataset::ReturnWhetherFile(VARIANT_BOOL* out) const {
   return SetOut(ToVariantBool(isFile), out, isFile ? S_OK : S_FALSE);
 }
 HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
-  return Guard([&]() -> HRESULT {
-    *out = nullptr;
+  return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (!IsPlainName(View(name)) || folder.empty()) return E_INVALIDARG;
     const String target = JoinPath(folder, name);
