@@ -15,18 +15,7 @@ class ClassFactory : public Object<IClassFactory> {
   explicit ClassFactory(const Class& info) : m_class(info) {}
 
   HRESULT CreateInstance(IUnknown* outer, const GUID& wanted, void** out) override {
-    if (outer && wanted != IUnknown::iid) return CLASS_E_NOAGGREGATION;
-    return Guard([&]() -> HRESULT {
-      Unknown* object = m_class.create();
-      if (outer) {
-        object->JoinAggregate(outer);
-        *out = object->Identity();  // with the reference from its creation
-        return S_OK;
-      }
-      const HRESULT result = object->Identity()->QueryInterface(wanted, out);
-      object->Identity()->Release();
-      return result;
-    });
+    return Guard([&] { return tovi::CreateInstance(m_class, outer, wanted, out); });
   }
   HRESULT LockServer(bool lock) override {
     Unknown::CountServerLock(lock);

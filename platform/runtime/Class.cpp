@@ -115,21 +115,23 @@ std::vector<TextView> LayerClassNames() {
   return names;
 }
 
+HRESULT CreateInstance(const Class& info, IUnknown* outer, const GUID& iid, void** out) {
+  if (outer && iid != IUnknown::iid) return CLASS_E_NOAGGREGATION;
+  Unknown* object = info.create();
+  if (outer) {
+    object->JoinAggregate(outer);
+    *out = object->Identity();  // with the reference from its creation
+    return S_OK;
+  }
+  const HRESULT result = object->Identity()->QueryInterface(iid, out);
+  object->Identity()->Release();
+  return result;
+}
+
 HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    if (const Class* layerClass = FindLayerClass(clsid)) {
-      if (outer && iid != IUnknown::iid) return CLASS_E_NOAGGREGATION;
-      Unknown* object = layerClass->create();
-      if (outer) {
-        object->JoinAggregate(outer);
-        *out = object->Identity();
-        return S_OK;
-      }
-      const HRESULT result = object->Identity()->QueryInterface(iid, out);
-      object->Identity()->Release();
-      return result;
-    }
+    if (const Class* layerClass = FindLayerClass(clsid)) return CreateInstance(*layerClass, outer, iid, out);
     ComPtr<IClassFactory> factory;
     RETURN_IF_FAILED(FindFactory(clsid, factory));
     return factory->CreateInstance(outer, iid, out);

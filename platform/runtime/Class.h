@@ -40,6 +40,7 @@ struct ISingleton : Interface<> {
 // Creates an object and returns the interface `iid`; null after a failure. With an outer object, only IUnknown is
 // allowed.
 HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept;
+HRESULT CreateInstance(const Class& info, IUnknown* outer, const GUID& iid, void** out);  // for class factories
 template <class T>
 ComPtr<T> Create(const GUID& clsid) noexcept {
   void* object = nullptr;
