@@ -20,18 +20,17 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   SimpleRasterLODInfos(IUnknown* source, bool makesUpLevels, double x, double y)
       : m_source(makesUpLevels ? nullptr : Query<IRasterLODInfos3>(source)),
         m_makesUpLevels(makesUpLevels),
-        m_smallestCellSize{x, y},
-        m_baseLevel(makesUpLevels ? firstSynthesizedLevel : defaultBaseLevel) {}
+        m_smallestCellSize{x, y} {}
 
   HRESULT get_BaseLevel(std::int32_t* out) override {
     if (m_source) return m_source->get_BaseLevel(out);
-    return SetOut(m_baseLevel, out);
+    return SetOut(m_makesUpLevels ? firstSynthesizedLevel : defaultBaseLevel, out);
   }
   HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, /*reserved=*/0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (m_source) return m_source->GetCellSize(level, x, y);
-    if (!m_makesUpLevels || level != m_baseLevel + m_changesOfCellSize) return E_FAIL;
+    if (!m_makesUpLevels || level != firstSynthesizedLevel + m_changesOfCellSize) return E_FAIL;
     *x = m_lastCellSize.x;
     *y = m_lastCellSize.y;
     return S_OK;
@@ -46,7 +45,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
       m_lastCellSize = requested;
       m_changesOfCellSize = (m_changesOfCellSize + 1) % synthesizedLevels;
     }
-    return SetOut(m_baseLevel + m_changesOfCellSize, out);
+    return SetOut(firstSynthesizedLevel + m_changesOfCellSize, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
@@ -64,13 +63,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   }
 
   HRESULT Clone(IClone** out) override {
-    if (!out) return E_POINTER;
-    return Guard([&]() -> HRESULT {
-      auto copy =
-          Make<SimpleRasterLODInfos>(/*source=*/nullptr, m_makesUpLevels, m_smallestCellSize.x, m_smallestCellSize.y);
-      RETURN_IF_FAILED(copy->Assign(this));
-      return CopyToOut(copy, out);
-    });
+    return CloneByAssign(*this, out, /*source=*/nullptr, m_makesUpLevels, m_smallestCellSize.x, m_smallestCellSize.y);
   }
   HRESULT Assign(IClone* source) override {
     const auto other = Query<SimpleRasterLODInfos>(source);
@@ -79,7 +72,6 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     m_makesUpLevels = other->m_makesUpLevels;
     m_smallestCellSize = other->m_smallestCellSize;
     m_lastCellSize = other->m_lastCellSize;
-    m_baseLevel = other->m_baseLevel;
     m_changesOfCellSize = other->m_changesOfCellSize;
     return S_OK;
   }
@@ -97,7 +89,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   ComPtr<IRasterLODInfos3> m_source;
   bool m_makesUpLevels;
   PointPair m_smallestCellSize, m_lastCellSize;
-  std::int32_t m_baseLevel, m_changesOfCellSize = 0;
+  std::int32_t m_changesOfCellSize = 0;
 };
 
 constexpr std::int32_t allOptions = -1;  // all ReadOptions
