@@ -77,9 +77,6 @@ HRESULT LetHostObjectReadCopies(Relocation& relocation, ComPtr<IUnknown>& hostOb
 
 }  // namespace
 
-DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 // If the dataset was made from an item of a product, copies the product, which is a file or a folder. Returns the path
 // of the item in the copy, for the property "CatalogPath"; empty if there is no product.
 String DatasetTools::CopyProduct(Relocation& relocation) const {

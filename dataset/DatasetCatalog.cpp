@@ -20,9 +20,6 @@ static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
   return out ? S_OK : E_UNEXPECTED;
 }
 
-DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 void* DatasetCatalog::Find(const GUID& wanted) noexcept {
   void* const found = AggregatedObject::Find(wanted);
   if (!found) return nullptr;

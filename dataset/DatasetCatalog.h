@@ -2,17 +2,16 @@
 // the catalog of their input; then this object stores which of its items are selected.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
-class FunctionRasterDataset;
 struct IMosaicFunction;
 
-class DatasetCatalog final : public AggregatedObject<IImageCatalog, IMosaicDataset> {
+class DatasetCatalog final : public DatasetPart<IImageCatalog, IMosaicDataset> {
  public:
-  explicit DatasetCatalog(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   void UpdateFromFunction();  // copies the catalog and its filter from the function, after Bind
   bool HasItems() const;
@@ -51,7 +50,6 @@ class DatasetCatalog final : public AggregatedObject<IImageCatalog, IMosaicDatas
   template <class UseCatalog, class UseTable>
   HRESULT WithItems(UseCatalog&& useCatalog, UseTable&& useTable);
 
-  FunctionRasterDataset& m_dataset;
   mutable std::mutex m_mutex;  // protects the following members
   ComPtr<IImageCatalog> m_inputCatalog;
   ComPtr<QueryFilter> m_itemFilter;  // set by the function or by a host

@@ -72,9 +72,6 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
 
 }  // namespace
 
-DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 void DatasetFile::SetTemporaryPath(const String& path) {
   m_dataset.PutPath(path);
   m_ownFile = path;

@@ -1,21 +1,20 @@
 // The file of a function dataset, which contains only its chain. Many datasets are temporary, and have no file.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "dataset/StoredChain.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
-class FunctionRasterDataset;
 struct SaveOptions;
 
 class DatasetFile final
-    : public AggregatedObject<ITemporaryDataset, IFunctionRasterDatasetImpl, IRasterDatasetPrivate, IRasterDatasetInfo,
-                              IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
+    : public DatasetPart<ITemporaryDataset, IFunctionRasterDatasetImpl, IRasterDatasetPrivate, IRasterDatasetInfo,
+                         IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
       public PersistedFields {
  public:
-  explicit DatasetFile(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   HRESULT Open(const String& path);
   HRESULT Write(const String& path);
@@ -87,7 +86,6 @@ class DatasetFile final
   HRESULT LoadBandStatistics(IStream* stream);
   HRESULT WriteTableItem();
 
-  FunctionRasterDataset& m_dataset;
   bool m_isTemporary = true;  // not saved as a file of its own
   bool m_deleteOnRelease = false;
   String m_ownFile;  // the file that was read or written; the dataset's path may be that of another file

@@ -8,9 +8,6 @@
 
 namespace tovi {
 
-DatasetNameAndWorkspace::DatasetNameAndWorkspace(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::ExistingNameObject() {
   return m_name ? NameObject() : nullptr;
 }

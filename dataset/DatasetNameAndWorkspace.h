@@ -2,19 +2,18 @@
 // a chain, and never need them.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "platform/host/rasters/RasterElement.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
-class FunctionRasterDataset;
 class FunctionRasterDatasetName;
 
 class DatasetNameAndWorkspace final
-    : public AggregatedObject<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
+    : public DatasetPart<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
  public:
-  explicit DatasetNameAndWorkspace(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   // Returns the dataset's only name object. If the dataset has no path, the name gets a new one in the temporary
   // folder.
@@ -47,7 +46,6 @@ class DatasetNameAndWorkspace final
  private:
   void FillNameObject(FunctionRasterDatasetName& name) const;
 
-  FunctionRasterDataset& m_dataset;
   std::recursive_mutex m_mutex;
   ComPtr<FunctionRasterDatasetName> m_name;
   String m_lastSeenPath;  // the dataset's path when the name was last checked

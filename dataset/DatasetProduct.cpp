@@ -83,9 +83,6 @@ String ProductItem::SideFile() const {
   return JoinPath(FolderOf(source), ShownName() + extension + u".zfrx");
 }
 
-DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 // False while the dataset is closed.
 bool DatasetProduct::IsContainer() const { return Item().isWholeProduct && m_dataset.Chain().function; }
 

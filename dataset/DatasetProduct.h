@@ -3,13 +3,11 @@
 // never changed: the statistics of an item are stored in a sidecar file with its chain, which is opened from then on.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/parallel/Edits.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
-
-class FunctionRasterDataset;
 
 struct ProductItem {
   String source, item;          // the path of the file or folder, and the name of the raster or template
@@ -23,9 +21,9 @@ struct ProductItem {
   String SideFile() const;   // the path of the sidecar file
 };
 
-class DatasetProduct final : public AggregatedObject<IRasterDatasetContainer> {
+class DatasetProduct final : public DatasetPart<IRasterDatasetContainer> {
  public:
-  explicit DatasetProduct(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   HRESULT Open(TextView path);
   HRESULT SaveSideFile();
@@ -57,7 +55,6 @@ class DatasetProduct final : public AggregatedObject<IRasterDatasetContainer> {
   HRESULT Bind(const ProductItem& product);
   std::vector<String> ItemNames() const;
 
-  FunctionRasterDataset& m_dataset;
   ProductItem m_item;
 };
 

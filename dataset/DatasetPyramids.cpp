@@ -13,9 +13,6 @@ static std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
   return levels;
 }
 
-DatasetPyramids::DatasetPyramids(FunctionRasterDataset& dataset)
-    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
-
 HRESULT DatasetPyramids::get_PyramidLevel(std::int32_t* out) { return m_dataset.get_MaximumPyramidLevel(out); }
 HRESULT DatasetPyramids::get_PyramidResamplingMethod(std::int32_t* out) {
   const ComPtr<IRasterInfo3> info = m_dataset.Info();

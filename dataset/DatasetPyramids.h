@@ -1,16 +1,14 @@
 // A function dataset has no stored pixels: its pyramids are those of the stored rasters that its chain reads.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
-class FunctionRasterDataset;
-
-class DatasetPyramids final : public AggregatedObject<IRasterPyramid4, IRasterDatasetOperation> {
+class DatasetPyramids final : public DatasetPart<IRasterPyramid4, IRasterDatasetOperation> {
  public:
-  explicit DatasetPyramids(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   HRESULT get_Present(VARIANT_BOOL* out) override;
   HRESULT put_MinimumSize(IPnt* size) override;  // Create adds levels until the coarsest one fits into this size
@@ -29,7 +27,6 @@ class DatasetPyramids final : public AggregatedObject<IRasterPyramid4, IRasterDa
  private:
   HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
 
-  FunctionRasterDataset& m_dataset;
   PointPair m_minimumSize{256, 256};
 };
 

@@ -2,18 +2,17 @@
 // attribute tables.
 #pragma once
 
+#include "dataset/DatasetPart.h"
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
-class FunctionRasterDataset;
 class Relocation;
 
-class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
+class DatasetTools final : public DatasetPart<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
  public:
-  explicit DatasetTools(FunctionRasterDataset& dataset);
+  using DatasetPart::DatasetPart;
 
   // Saves the chain with copies of its data. Unlike SaveAs, never replaces a file.
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out);
@@ -50,8 +49,6 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
   HRESULT SaveWithData(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
   HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);  // without saving the chain
   String CopyProduct(Relocation& relocation) const;
-
-  FunctionRasterDataset& m_dataset;
 };
 
 }  // namespace tovi
