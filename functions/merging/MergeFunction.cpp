@@ -1,7 +1,6 @@
 // Merges the features that the functions of a catalog's items return into one collection.
 #include "framework/EnumRecordSet.h"
 #include "framework/QueriedFeatures.h"
-#include "functions/merging/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -11,6 +10,35 @@
 
 namespace tovi {
 namespace {
+
+struct IMergeFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "472DB62F-82ED-4EBC-9F2C-AA47ADA12F80"_guid;
+  ARGUMENT(IUnknown*, Catalog,
+           .help =
+               u"A mosaic or table of rasters whose functions return features, such as detected objects. The column "
+               u"location, URI, Path or ImagePath has the paths of the rasters.")
+  ARGUMENT(
+      Variant, Fields, .kind = ArgumentKind::Table,
+      .help = u"A table with the fields of the merged features. Default: the fields of the first raster's features.")
+  ARGUMENT(IRasterInfo*, RasterInfo, .hasNoEffect = true)
+};
+
+class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Opens the catalog if it is a path.
+  HRESULT get_Catalog(IUnknown** out) override;
+  // The arguments do not refer to the row of a catalog.
+  HRESULT Resolve(IRow*, IPropertySet*) override { return S_FALSE; }
+  HRESULT Update(IRow*, IPropertySet*, IRasterFunctionArguments*) override { return S_FALSE; }
+
+ protected:
+  // Hides IRasterFunctionArguments2 from hosts, because its methods resolve references to the row of a catalog.
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == IRasterFunctionArguments2::iid ? nullptr : FunctionArguments::Find(wanted);
+  }
+};
 
 using Args = MergeFunctionArguments;
 
@@ -82,15 +110,12 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 // Opens a mosaic, or creates one from a table of rasters.
 HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
-  ComPtr<ITable> table;
-  const HRESULT opened = OpenRaster(catalog, raster);
-  if (Succeeded(opened)) {
-    out = raster->view.Dataset();
-    return S_OK;
+  if (const HRESULT opened = OpenRaster(catalog, raster); Failed(opened)) {
+    ComPtr<ITable> table;
+    if (Failed(OpenTable(catalog, table))) return opened;
+    ClearErrors();
+    RETURN_IF_FAILED(ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(table)}}}, raster));
   }
-  if (Failed(OpenTable(catalog, table))) return opened;
-  ClearErrors();
-  RETURN_IF_FAILED(ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(table)}}}, raster));
   out = raster->view.Dataset();
   return S_OK;
 }
