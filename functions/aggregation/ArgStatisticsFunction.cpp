@@ -330,13 +330,9 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, s
     const SeriesAxis axis = AxisIn(input, request);
     const std::vector<Slice> stacked = MatchSlices(slices->cube, axis.slices).Slices();
     const std::int32_t first = stacked.size() == 1 ? bands++ : 0;
-    for (std::size_t i = 0; i < stacked.size(); ++i) {
-      Input layer = input;
-      layer.raster = layer.raster->Copy();
-      layer.raster->view.slices = slices->cube.DefinitionOf(stacked[i]);
-      layer.raster->view.slicesAreFixed = true;
-      add(layer, first + static_cast<std::int32_t>(i), startOf(axis.values[i]));
-    }
+    for (std::size_t i = 0; i < stacked.size(); ++i)
+      add(input.FixedTo(slices->cube.DefinitionOf(stacked[i])), first + static_cast<std::int32_t>(i),
+          startOf(axis.values[i]));
   }
   return layers;
 }

@@ -167,11 +167,8 @@ HRESULT GeometricMedianFunction::BindSingle(Binding& binding, Input single) {
     single.raster->view.slicesAreFixed = true;  // the output has no slices
     RETURN_IF_FAILED(Describe(binding, single));
     m_inputs.clear();
-    for (const Slice& slice : MatchSlices(slices->cube, {}).Slices()) {
-      Input& input = m_inputs.emplace_back(single);
-      input.raster = single.raster->Copy();
-      input.raster->view.slices = slices->cube.DefinitionOf(slice);
-    }
+    for (const Slice& slice : MatchSlices(slices->cube, {}).Slices())
+      m_inputs.push_back(single.FixedTo(slices->cube.DefinitionOf(slice)));
     return S_OK;
   }
   BasicRasterDataset* const dataset = single.raster->view.Dataset();

@@ -230,8 +230,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {
-    Input input = m_input;
-    input.raster = input.raster->Copy();
+    const Input input = m_input.Copy();
     input.raster->view.slices = m_inputSlices.DefinitionOf(slice);
     RETURN_IF_FAILED(input.ReadNewBlock(request, out, /*bands=*/1, m_input.PixelType(), block));
     ++slice.values[along];

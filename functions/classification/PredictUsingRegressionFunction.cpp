@@ -218,8 +218,7 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
       RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
     }
     for (std::size_t layer = 0; layer < std::max<std::size_t>(variables[i].size(), 1); ++layer) {
-      layers.push_back(input);
-      layers.back().raster = input.raster->Copy();
+      layers.push_back(input.Copy());
       bands += input.BandCount();
     }
   }
@@ -256,10 +255,8 @@ HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& requ
   for (const std::vector<String>& variables : m_definition.variablesOfInputs) {
     if (variables.empty()) ++layer;
     for (const String& variable : variables) {
-      ComPtr<Raster>& raster = (layer++)->raster;
-      raster = raster->Copy();
-      raster->view.slices = {.entries = {{variable, m_definition.matchedDimension, {value}}}};
-      raster->view.slicesAreFixed = true;
+      *layer = layer->FixedTo({.entries = {{variable, m_definition.matchedDimension, {value}}}});
+      ++layer;
     }
   }
   return S_OK;

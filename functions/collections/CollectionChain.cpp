@@ -101,9 +101,7 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
   SliceDefinition::Entry entry{.variable = {}, .dimension = u"OBJECTID"};
   if (identifier >= 0) entry.dimension = (*table)[identifier].name;
   for (const double item : items) entry.values.push_back({item, item});
-  out = m_plan.itemMosaic->FullRaster()->Copy();
-  out->view.slices = {.entries = {std::move(entry)}};
-  out->view.slicesAreFixed = true;
+  out = FixSlice(*m_plan.itemMosaic->FullRaster(), {.entries = {std::move(entry)}});
   return S_OK;
 }
 
@@ -117,9 +115,7 @@ HRESULT SliceChain::OpenImages(const StackedImages::Identifiers& images, const S
       {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(sliceInfo->Identity())}}},
       out));
   if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(out, &slice, out));
-  out = out->Copy();
-  out->view.slices = slice;
-  out->view.slicesAreFixed = true;
+  out = FixSlice(*out, slice);
   return S_OK;
 }
 

@@ -118,8 +118,7 @@ void CompositeBandFunction::StateUnits(Binding& binding) const {
 
 // Returns all bands in one view. It only describes the output: each input is read through its own transform and filter.
 Input CompositeBandFunction::ViewOfAllBands() const {
-  Input stacked = m_inputs.front();
-  stacked.raster = stacked.raster->Copy();
+  Input stacked = m_inputs.front().Copy();
   RasterView& view = stacked.raster->view;
   view.bands.clear();
   std::vector<Variant> noData;

@@ -334,8 +334,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
 // ---- Read
 
 HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened, Input& out) const {
-  out = opened;
-  out.raster = opened.raster->Copy();
+  out = opened.Copy();
   // A raster that is opened later has its own scale and offset, and its own terrain height.
   RETURN_IF_FAILED(ConvertToPackingOf(*m_firstRaster, *out.raster));
   RETURN_IF_FAILED(ShareTerrain(std::vector{m_firstRaster->Copy(), out.raster}));

@@ -181,8 +181,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
 HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Selection& selection, std::size_t dimension,
                                                        const Request& request, PixelBlock& out) const {
   if (dimension == selection.neighbours.size()) {
-    Input chosen = m_input;
-    chosen.raster = chosen.raster->Copy();
+    const Input chosen = m_input.Copy();
     chosen.raster->view.slices = selection.chosen;
     return chosen.Read(request, out);
   }

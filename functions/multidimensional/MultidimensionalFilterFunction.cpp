@@ -102,8 +102,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
         entry.properties = MakePropertySet();
         entry.properties->SetProperty(Args::isAggregate, Variant(true));
       }
-    Input source = m_input;
-    source.raster = m_input.raster->Copy();
+    const Input source = m_input.Copy();
     if (!requested.entries.empty()) source.raster->view.slices = std::move(requested);
     source.raster->view.slicesAreFixed = true;
     return source.Read(request, out);

@@ -86,8 +86,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const Pixel
     ClearErrors();
     return S_FALSE;
   }
-  source = *whole;
-  source.raster = whole->raster->Copy();
+  source = whole->Copy();
   RasterView& view = source.raster->view;
   view.slicesAreFixed = true;  // the reader selects slices of the catalog, not of this file
   if (const ComPtr<MultidimensionalInfo>& info = view.Dataset()->About().slices)

@@ -184,8 +184,7 @@ HRESULT ReadWithBorder(const Input& input, const Request& request, const Border&
 // Finds the colour of the haze, which is the same in the whole image. Uses a sample of large images.
 HRESULT RemoveHazeFunction::EstimateAirlight(const Input& slice, Airlight& out) const {
   constexpr std::int32_t sampleSide = 1000, smallestWindow = 3;
-  Input sample = slice;
-  sample.raster = slice.raster->Copy();
+  const Input sample = slice.Copy();
   Grid& grid = sample.raster->view.grid;
   std::int32_t window = m_windowSize;
   if (const double step = std::max(grid.columns, grid.rows) / double{sampleSide}; step > 1) {

@@ -261,8 +261,7 @@ HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& reque
   std::erase_if(place.entries,
                 [&](const SliceDefinition::Entry& entry) { return EqualNoCase(entry.dimension, m_trend.dimension); });
   if (place.entries.empty()) place.entries.push_back({m_output.variables[slice.variable].name});
-  Input trend = m_input;
-  trend.raster = m_input.raster->Copy();
+  const Input trend = m_input.Copy();
   trend.raster->view.slices = place;
   std::int32_t rasters = 0;
   RETURN_IF_FAILED(trend.raster->get_RasterCount(&rasters));

@@ -37,11 +37,7 @@ class SteppedSeriesFunction final : public RasterFunction {
       out.Clear();
       return S_OK;
     }
-    Input source = m_input;
-    source.raster = m_input.raster->Copy();
-    source.raster->view.slices = StepFrom(cube, shown[0], m_steps);
-    source.raster->view.slicesAreFixed = true;
-    return source.Read(request, out);
+    return m_input.FixedTo(StepFrom(cube, shown[0], m_steps)).Read(request, out);
   }
 
  private:

@@ -90,6 +90,19 @@ class Input {
   }
   HRESULT ReadNewBlock(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                        ComPtr<PixelBlock>& out, Border border = 0) const;
+  // Returns the input with a raster of its own, whose view may be changed.
+  Input Copy() const {
+    Input copy = *this;
+    copy.raster = raster->Copy();
+    return copy;
+  }
+  // Returns the input with only these slices, whichever its reader requests.
+  Input FixedTo(SliceDefinition slices) const {
+    Input fixed = Copy();
+    fixed.raster->view.slices = std::move(slices);
+    fixed.raster->view.slicesAreFixed = true;
+    return fixed;
+  }
   // Returns the input with only the slice that the request asks for, to analyse the whole extent of this slice. A
   // raster without slices does not change.
   Input SliceOf(const Request& request) const;

@@ -276,8 +276,7 @@ struct SeriesSource {
 
 // Reads all slices in one window of the requested block.
 HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
-  Input slice = source.input;
-  slice.raster = slice.raster->Copy();
+  const Input slice = source.input.Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
   const UncachedRead uncached(out.Bytes());  // GDAL's cache would drop a file's block before the next part needs it
