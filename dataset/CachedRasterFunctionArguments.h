@@ -1,7 +1,12 @@
 // Arguments of the cached raster function.
 #pragma once
 
+#include <cstdlib>
+
 #include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 
@@ -63,12 +68,21 @@ inline constexpr GUID CLSID_CachedRasterFunction = "ACA03769-2D4E-484D-8E14-1BC4
 
 // Returns the folder of "CacheLocation", which is stated by name or path. If it was moved, returns the new path from
 // the host.
-String CacheFolder(const BasicFunctionArguments& arguments);
+inline String CacheFolder(const BasicFunctionArguments& arguments) {
+  const Variant location = IRasterCacheArguments::CacheLocation.Value(arguments);
+  const BString path = CallGetter(ObjectOf<IWorkspaceName>(location), &IWorkspaceName::get_PathName);
+  return FindMoved(location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text()));
+}
 
 class CachedRasterFunctionArguments final
     : public FunctionArguments<ICachedRasterFunctionArguments, IRasterCacheArguments> {
  public:
-  explicit CachedRasterFunctionArguments(const ArgumentsClass& argumentsClass);
+  // A new cache gets a folder of its own.
+  explicit CachedRasterFunctionArguments(const ArgumentsClass& argumentsClass) : FunctionArguments(argumentsClass) {
+    const char* folder = std::getenv("PRYLTMPDIR");
+    const String parent = folder && *folder ? FromFileName(folder) : TempFolder();
+    PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", /*extension=*/{}))));
+  }
 };
 
 }  // namespace tovi

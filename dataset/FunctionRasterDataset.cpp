@@ -1,7 +1,6 @@
 #include "dataset/FunctionRasterDataset.h"
 
 #include "dataset/FunctionRasterDatasetName.h"
-#include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/arguments/Chain.h"

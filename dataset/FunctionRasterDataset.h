@@ -215,6 +215,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // dataset. `inOrder` receives whether the raster shows exactly the computed bands, in their order.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT DescribeResult();  // sets m_about from the function's raster info
+  // Returns the cells on which a function computes, if a transform places them on the map: the extent and the cell size
+  // in its raster info are then those on the map. Empty if there is no such transform, or if the info does not know its
+  // native cells.
+  static std::optional<Grid> NativeCellsOf(IRasterInfo3& info);
   static void ChooseSeriesBlockSize(Description& about);
   bool IsThematic();
   HRESULT ShowAllItems(bool all);

@@ -1,6 +1,5 @@
 // The georeferencing of a function dataset, and changes to it, which are stored with the properties.
 #include "dataset/FunctionRasterDataset.h"
-#include "dataset/NativeCells.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/kernels/Footprint.h"
 
@@ -16,6 +15,15 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
   if (lacksElevation) ElevationSettingsOf(copy)->put_ElevationRaster(elevation);
   if (const auto reader = copy.Query<IDatasetTransform>()) reader->put_RasterDataset(dataset);
   return copy;
+}
+
+std::optional<Grid> FunctionRasterDataset::NativeCellsOf(IRasterInfo3& info) {
+  PointPair cell;
+  const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_NativeExtent);
+  if (const auto native = Query<IRasterInfoImpl>(&info)) native->GetNativeCellSize(&cell.x, &cell.y);
+  if (!MovesPixels(transform) || CoordsOf(extent).IsEmpty() || !(cell.x > 0 && cell.y > 0)) return std::nullopt;
+  return SnapGrid(CoordsOf(extent), cell.x, cell.y, ReferenceOf(extent), /*rounding=*/0.5);
 }
 
 // Sets the stored transform in the output. The function still computes on its own cells, never on those of a reader.

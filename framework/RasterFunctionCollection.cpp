@@ -15,7 +15,6 @@ constexpr FunctionClass about{
     .name = u"RasterFunctionCollection",
     .title = u"Raster Function Collection",
     .description = u"A collection of raster functions as a single function.",
-    .make = nullptr,
 };
 
 class RasterFunctionCollection final : public Extended<ForwardingFunction, IRasterFunctionCollection> {

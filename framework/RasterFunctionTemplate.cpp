@@ -17,7 +17,6 @@ constexpr FunctionClass about{
     .name = u"RasterFunctionTemplate",
     .title = u"Raster Function Template",
     .description = u"A raster function template.",
-    .make = nullptr,
 };
 
 // Counts the registered templates that are bound inside each other, and stops at the maximum, because one may contain

@@ -1,6 +1,7 @@
 // Arguments of the raster set function.
 #pragma once
 
+#include "functions/collections/AppliedTemplate.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
@@ -34,7 +35,15 @@ class RastersetFunctionArguments final : public FunctionArguments<IRastersetFunc
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_ProcessingFunction(IRasterFunction** out) override;
+  HRESULT get_ProcessingFunction(IRasterFunction** out) override {
+    return GuardOut(out, [&]() -> HRESULT {
+      const Variant value = Value(ProcessingFunction);
+      ComPtr<IRasterFunction> function;
+      if (IsEmpty(value)) return S_FALSE;
+      RETURN_IF_FAILED(ReadTemplate(value, function));
+      return function ? CopyToOut(function, out) : E_NOINTERFACE;
+    });
+  }
 };
 
 }  // namespace tovi

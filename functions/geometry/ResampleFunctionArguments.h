@@ -43,7 +43,15 @@ struct IResampleFunctionArguments : ArgumentsInterface {
 };
 
 // Returns the cell size from any of its forms; empty for other values.
-std::optional<PointPair> CellSizeOf(const Variant& value);
+inline std::optional<PointPair> CellSizeOf(const Variant& value) {
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    PointPair size;
+    return TryGet(json.Get(), u"x", size.x) && TryGet(json.Get(), u"y", size.y) ? std::optional(size) : std::nullopt;
+  }
+  const std::vector<double> numbers = NumbersOf(value);
+  if (numbers.size() != 1 && numbers.size() != 2) return std::nullopt;
+  return PointPair{numbers.front(), numbers.back()};
+}
 
 class ResampleFunctionArguments final : public FunctionArguments<IResampleFunctionArguments> {
  public:
@@ -53,7 +61,14 @@ class ResampleFunctionArguments final : public FunctionArguments<IResampleFuncti
   HRESULT get_OutputCellsize(IPnt** out) override { return GetCellSize(OutputCellsize, out); }
 
  private:
-  HRESULT GetCellSize(const ArgumentRow& row, IPnt** out) const;
+  HRESULT GetCellSize(const ArgumentRow& row, IPnt** out) const {
+    return Guard([&] {
+      const Variant value = ValueOf(row);
+      if (const auto stored = ObjectOf<IPnt>(value)) return CopyToOut(stored, out);
+      const std::optional<PointPair> size = CellSizeOf(value);
+      return size ? CopyToOut(Make<Pnt>(size->x, size->y), out) : SetOut(nullptr, out, S_FALSE);
+    });
+  }
 };
 
 }  // namespace tovi
