@@ -68,7 +68,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 
  private:
   // The name can show that a variable takes a raster, even if nothing declares it.
-  bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
+  bool StandsForDataset() const { return m_isDataset || StartsNoCase(m_name, u"Raster"); }
   HRESULT SetFromNamedValues(IUnknown* source);
   HRESULT SetFromRaster(IUnknown* source);
   HRESULT UpdateNestedVariables(IUnknown* source);

@@ -117,14 +117,14 @@ HRESULT ApplyPublicVariableList(IStringArray* aliases, IUnknown* arguments) {
   const std::vector<String> names = Split(TextView(texts[0]).substr(open + 1, close - open - 1), u",");
   const auto values = Query<IRasterFunctionArguments>(arguments);
   if (!values) {  // a function whose raster has no name
-    if (names.size() == 1 && EqualNoCase(TextView(names[0]).substr(0, 6), u"Raster")) MakePublic(Variant(arguments));
+    if (names.size() == 1 && StartsNoCase(names[0], u"Raster")) MakePublic(Variant(arguments));
     return S_OK;
   }
   for (const String& name : names) {
     Variant value;
     values->GetValue(name.c_str(), &value);
     if (!IsEmpty(value)) MakePublic(value);
-    else if (EqualNoCase(TextView(name).substr(0, 8), u"InRaster")) MakeInputPublic(*values, name);
+    else if (StartsNoCase(name, u"InRaster")) MakeInputPublic(*values, name);
   }
   return S_OK;
 }

@@ -20,8 +20,6 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
-bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.substr(0, start.size()), start); }
-
 String PathOf(const Variant& value) {
   if (value.vt == VT_BSTR) return String(View(value.bstrVal));
   return String(CallGetter(ObjectOf<IName>(value), &IName::get_NameString).Text());
@@ -207,7 +205,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (IsEmpty(value) || ObjectOf<IArray>(value) || ObjectOf<IStringArray>(value) || ObjectOf<IVariantArray>(value))
     return ChainError(E_FAIL, {}, {}, u"It needs one pattern, like \"ndvi_*.tif\", or a table of images, not a list.");
   const String path = PathOf(value);
-  if (StartsWithNoCase(path, u"http://") || StartsWithNoCase(path, u"https://"))
+  if (StartsNoCase(path, u"http://") || StartsNoCase(path, u"https://"))
     if (const auto address = ParseImageServiceURL(path)) {
       out.serviceName = address->service;
       RasterLogMessage("RCF::Open - service name = " + ToUtf8(address->service) +
@@ -251,7 +249,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
 // Returns "( a ) AND ( b )". A clause that starts with "objectid" comes first, because it selects the fewest rows.
 static String CombineCollectionClauses(TextView catalogClause, TextView givenClause) {
   constexpr TextView identifier = u"objectid";
-  const bool isGivenFirst = !StartsWithNoCase(catalogClause, identifier) && StartsWithNoCase(givenClause, identifier);
+  const bool isGivenFirst = !StartsNoCase(catalogClause, identifier) && StartsNoCase(givenClause, identifier);
   return isGivenFirst ? CombineQueryExpression(givenClause, catalogClause)
                       : CombineQueryExpression(catalogClause, givenClause);
 }

@@ -122,7 +122,7 @@ HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
   } else {
     location = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
   }
-  if (EqualNoCase(TextView(location).substr(0, 4), u"http")) location.insert(0, u"/vsicurl/");
+  if (StartsNoCase(location, u"http")) location.insert(0, u"/vsicurl/");
   return OpenRasterDataset(location, item.dataset);
 }
 

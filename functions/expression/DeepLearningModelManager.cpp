@@ -26,7 +26,6 @@ HRESULT Refuse(TextView reference, TextView message) {
   return ChainError(E_INVALIDARG, errorContext, GetSecurePath(reference), message);
 }
 
-bool BeginsNoCase(TextView text, TextView with) { return EqualNoCase(text.substr(0, with.size()), with); }
 bool IsDefinitionText(TextView reference) { return reference.find(u'{') != TextView::npos; }
 bool IsFile(TextView path) { return FileExists(path) && !IsFolder(path); }
 
@@ -60,8 +59,8 @@ struct Model {
   bool isInRasterStore, isInUnknownStore = false;
 };
 
-Model::Model(TextView reference) : path(reference), isInRasterStore(BeginsNoCase(reference, u"/rasterStores/")) {
-  if (isInRasterStore || BeginsNoCase(reference, u"/fileShares/")) {
+Model::Model(TextView reference) : path(reference), isInRasterStore(StartsNoCase(reference, u"/rasterStores/")) {
+  if (isInRasterStore || StartsNoCase(reference, u"/fileShares/")) {
     BString resolved;
     const auto resolver = Create<IDataStoreResolver>(CLSID_DataStoreResolver);
     if (resolver) resolver->ResolvePath(path.c_str(), &resolved);

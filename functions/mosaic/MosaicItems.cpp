@@ -301,9 +301,7 @@ Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFu
     return {};
   const Fields& fields = *m_catalog->TableFields();
   const std::int32_t position = fields.IndexOf(field.Text());
-  const auto isList = [&](const String& text) {
-    return EqualNoCase(TextView(text).substr(0, listName.size()), listName);
-  };
+  const auto isList = [&](const String& text) { return StartsNoCase(text, listName); };
   for (const TemplateVariable& variable : VariablesOf(itemTemplate))
     if (name.empty() && (isList(variable.name) || std::ranges::any_of(variable.aliases, isList))) name = variable.name;
   if (position < 0 || name.empty()) return {};

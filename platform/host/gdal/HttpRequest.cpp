@@ -19,9 +19,7 @@ std::size_t PassToSink(void* bytes, std::size_t size, std::size_t count, void* s
   return continues ? size * count : 0;
 }
 
-bool IsWeb(TextView address) {
-  return EqualNoCase(address.substr(0, 7), u"http://") || EqualNoCase(address.substr(0, 8), u"https://");
-}
+bool IsWeb(TextView address) { return StartsNoCase(address, u"http://") || StartsNoCase(address, u"https://"); }
 
 HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const auto isPlain = [](TextView text) { return std::ranges::all_of(text, [](char16_t c) { return c >= 0x20; }); };

@@ -13,7 +13,7 @@ const Choice* FindChoice(std::span<const Choice> choices, TextView name) {
     const TextView known = choice.name;
     if (EqualNoCase(known, name)) return &choice;
     // A constant begins with the name of its type, and ends with that of the choice.
-    const bool isConstant = name.size() > known.size() && EqualNoCase(name.substr(0, 4), u"tovi") &&
+    const bool isConstant = name.size() > known.size() && StartsNoCase(name, u"tovi") &&
                             EqualNoCase(name.substr(name.size() - known.size()), known);
     if (isConstant && (!found || known.size() > View(found->name).size())) found = &choice;
   }

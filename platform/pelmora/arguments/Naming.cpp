@@ -154,7 +154,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool asText, Variant& out)
 }
 
 PathsOf KindOfPaths(const ArgumentRow* row, TextView name) {
-  if (!row) return EqualNoCase(name.substr(0, 6), u"Raster") ? PathsOf::Rasters : PathsOf::Anything;
+  if (!row) return StartsNoCase(name, u"Raster") ? PathsOf::Rasters : PathsOf::Anything;
   switch (row->kind) {
     case ArgumentKind::Raster:
     case ArgumentKind::Rasters: return PathsOf::Rasters;

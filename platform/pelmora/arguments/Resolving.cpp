@@ -13,7 +13,7 @@ namespace {
 constexpr TextView fieldPrefix = u"@Field.";
 
 bool IsItem(TextView text) { return text == u"$" || text == u"$$"; }
-bool IsField(TextView text) { return EqualNoCase(text.substr(0, fieldPrefix.size()), fieldPrefix); }
+bool IsField(TextView text) { return StartsNoCase(text, fieldPrefix); }
 
 bool IsReference(const VARIANT& value) {
   return value.vt == VT_BSTR && (IsItem(View(value.bstrVal)) || IsField(View(value.bstrVal)));
