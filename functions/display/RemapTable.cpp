@@ -60,8 +60,7 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG, NoSuchField(*m_table, output));
   if (!upper.empty() && m_upperField < 0)
     return binding.Refuse(Args::InputMaxField, E_INVALIDARG, NoSuchField(*m_table, upper));
-  if (const auto list = fields.Query<Fields>(); list && list->IndexOf(toviFieldGeometry) >= 0)
-    m_shapeReference = (*list)[list->IndexOf(toviFieldGeometry)].reference;
+  if (const auto list = fields.Query<Fields>()) m_shapeReference = list->ReferenceOfShapes();
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
 
   toviFieldType type = toviFieldText;

@@ -284,12 +284,12 @@ HRESULT WidenForUnpacked(const Variant& first, IRasterInfo3& info) {
 HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated, const Grid& grid,
                          ComPtr<IRasterInfo3>& out) {
   constexpr double rounding = 1 + 1e-6;
-  const Fields& fields = *catalog.table->TableFields();
+  const ComPtr<ISpatialReference> reference = catalog.table->TableFields()->ReferenceOfShapes();
   ComPtr<IPnt> finest;
   RETURN_IF_FAILED(catalog.info->get_CellSize(&finest));
   const PointPair finestCell = CoordsOf(finest);
   PointPair cell{grid.CellWidth(), grid.CellHeight()};
-  if (Failed(ProjectCellSize(grid.extent, grid.reference, fields[fields.IndexOf(toviFieldGeometry)].reference, cell)) ||
+  if (Failed(ProjectCellSize(grid.extent, grid.reference, reference, cell)) ||
       !(std::min(cell.x / finestCell.x, cell.y / finestCell.y) > rounding))
     return S_OK;
   rstPixelType type = rstUnknown;

@@ -29,11 +29,6 @@ ItemFields::ItemFields(const Fields& fields, const MosaicSettings& settings) {
   nadirY = fields.IndexOf(u"NadirY");
 }
 
-ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields) {
-  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
-  return shape < 0 ? nullptr : fields[shape].reference;
-}
-
 std::int32_t IntegerOrDefault(IRow& row, std::int32_t field, std::int32_t otherwise) {
   Variant value;
   if (field >= 0 && row.get_Value(field, &value) == S_OK && !IsEmpty(value)) To(value, otherwise);

@@ -22,7 +22,6 @@ struct ItemFields {
   std::int32_t centerX, centerY, centerZ, nadirX, nadirY;
 };
 
-ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null if there are no shapes
 // Returns the integer in a field of the row, or `otherwise` if there is none.
 std::int32_t IntegerOrDefault(IRow& row, std::int32_t field, std::int32_t otherwise);
 

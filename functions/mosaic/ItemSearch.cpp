@@ -175,7 +175,7 @@ bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) c
     if (!m_settings.viewpoint) return false;
     ComPtr<IMapPoint> placed;  // a copy, because the host's own point must not change
     if (Failed(CloneAs(m_settings.viewpoint.Get(), &placed)) ||
-        Failed(placed->Project(ReferenceOfShapes(*m_catalog->TableFields()))))
+        Failed(placed->Project(m_catalog->TableFields()->ReferenceOfShapes())))
       return false;
     placed->get_X(&point.x);
     placed->get_Y(&point.y);

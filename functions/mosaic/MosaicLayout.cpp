@@ -232,7 +232,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     problem.text = noRasterField;
     return E_INVALIDARG;
   }
-  const ComPtr<ISpatialReference> shapeReference = ReferenceOfShapes(columns);
+  const ComPtr<ISpatialReference> shapeReference = columns.ReferenceOfShapes();
 
   info.get_SpatialReference(&out.grid.reference);
   const ComPtr<IEnvelope> statedExtent = CallGetter(&info, &IRasterInfo::get_Extent);

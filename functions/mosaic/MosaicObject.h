@@ -17,7 +17,7 @@ class MosaicFunction final : public RasterFunction {
 
   const MosaicSource& Source() const { return m_source; }
   const ComPtr<BasicTable>& Catalog() const { return m_source.items->Catalog(); }
-  ComPtr<ISpatialReference> CatalogReference() const { return ReferenceOfShapes(*Catalog()->TableFields()); }
+  ComPtr<ISpatialReference> CatalogReference() const { return Catalog()->TableFields()->ReferenceOfShapes(); }
   ItemSearch SearchFor(const MosaicSettings& settings) const {
     return {Catalog(), settings, m_source.cellSizeInCatalogUnits, m_source.upperLeftCorner};
   }

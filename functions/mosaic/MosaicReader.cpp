@@ -94,7 +94,7 @@ HRESULT MosaicReader::Fill() {
 HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   const Grid &grid = m_request.grid, &own = m_source.layout.grid;
   m_readerCell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
-  m_catalogReference = ReferenceOfShapes(*m_source.items->Catalog()->TableFields());
+  m_catalogReference = m_source.items->Catalog()->TableFields()->ReferenceOfShapes();
   // The extent may be outside the globe.
   if (Failed(ProjectCellSize(grid.extent, grid.reference, m_catalogReference, m_catalogCell)))
     ProjectCellSize(grid.reference, m_catalogReference, m_catalogCell.x, m_catalogCell.y);

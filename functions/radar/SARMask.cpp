@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "platform/sondrel/SensorModelXform.h"
@@ -285,7 +286,6 @@ HRESULT MaskBuilder::OutlineLand(const SARMask::Cells& cells, ComPtr<IGeometry>&
 // ---- areas of a feature class
 
 HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
-  constexpr double growth = 1.02;  // projected edges are curved, but only some of their points are projected
   ComPtr<IGeometry> footprint;
   ComPtr<IEnvelope> place;
   RETURN_IF_FAILED(FindFootprint(footprint));
@@ -293,19 +293,15 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_sources.features->get_Fields(&fields));
   const auto known = fields.Query<Fields>();
-  const std::int32_t shapeField = known ? known->IndexOf(toviFieldGeometry) : -1;
-  const ComPtr<ISpatialReference> own = shapeField < 0 ? nullptr : (*known)[shapeField].reference;
+  const ComPtr<ISpatialReference> own = known ? known->ReferenceOfShapes() : nullptr;
   ShapeProjector placer(CoordsOf(place), m_reference);
-  QueryFilter::Terms terms{.relation = toviEnvelopesIntersect};
-  if (NeedProjecting(m_reference, own)) {
-    RETURN_IF_FAILED(place->Project(own));
-    place->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
-  }
-  terms.geometry = place;
+  const ComPtr<IGeometry> searched = SearchArea(CoordsOf(place), m_reference, own);
+  if (!searched) return E_FAIL;
+  const auto filter = MakeQueryFilter({.geometry = searched, .relation = toviEnvelopesIntersect});
 
   std::vector<ComPtr<IGeometry>> areas;
   ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(m_sources.features->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(m_sources.features->Search(filter, /*recycling=*/VARIANT_TRUE, &cursor));
   for (;;) {
     ComPtr<IFeatureRow> feature;
     const HRESULT result = cursor->Next(&feature);

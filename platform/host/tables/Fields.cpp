@@ -46,6 +46,11 @@ void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> refere
   field.hasZ = hasZ;
 }
 
+ComPtr<ISpatialReference> Fields::ReferenceOfShapes() const {
+  const std::int32_t shape = IndexOf(toviFieldGeometry);
+  return shape < 0 ? nullptr : (*this)[shape].reference;
+}
+
 HRESULT Fields::get_Field(std::int32_t index, Field* out) {
   if (!Has(index)) return E_INVALIDARG;
   return Guard([&] { *out = (*this)[index]; });

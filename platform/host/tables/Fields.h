@@ -60,6 +60,7 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   void Rename(std::int32_t index, TextView name);
   // Defines the first field for shapes, and adds one if there is none.
   void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ = false);
+  ComPtr<ISpatialReference> ReferenceOfShapes() const;  // null if there are no shapes
 
   HRESULT get_Count(std::int32_t* out) override { return SetOut(Count(), out); }
   HRESULT get_Field(std::int32_t index, Field* out) override;

@@ -133,8 +133,7 @@ GDALDriver* FeatureDriverFor(TextView path) {
 // Writes a .prj file beside a text file, which cannot declare its spatial reference. Without it, readers would use a
 // .prj file that is there for other data.
 HRESULT WriteReferenceFile(const Fields& fields, const fs::path& text) {
-  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
-  const OGRSpatialReference* const reference = shape < 0 ? nullptr : OgrReference(fields[shape].reference);
+  const OGRSpatialReference* const reference = OgrReference(fields.ReferenceOfShapes());
   if (!reference) return S_OK;
   constexpr const char* options[] = {"FORMAT=WKT1_ESRI", nullptr};
   char* exported = nullptr;
