@@ -94,7 +94,8 @@ HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
   return S_OK;
 }
 
-String JoinQuotedNames(const std::set<String, StringLess>& names) {
+// Returns the names for a clause's list, separated by quotes and commas, without the outermost quotes: a','b
+static String JoinQuotedNames(const std::set<String, StringLess>& names) {
   String list;
   for (const String& name : names) {
     if (!list.empty()) list += u"','";
@@ -103,7 +104,8 @@ String JoinQuotedNames(const std::set<String, StringLess>& names) {
   return list;
 }
 
-String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate) {
+// Returns the where clause for the items that a template with named inputs can use. Empty if it can use all.
+static String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate) {
   BString tagText;
   if (!itemTemplate || Failed(itemTemplate->get_Tag(&tagText)) || tagText.IsEmpty()) return {};
   const std::int32_t tag = fields.IndexOf(tagText);

@@ -6,8 +6,6 @@
 
 namespace tovi {
 
-struct IRasterFunctionTemplate;
-
 struct ItemQuery {
   IQueryFilter* filter;  // not modified
   PointPair cellSize;    // in the catalog's units; negative for any
@@ -48,11 +46,5 @@ class ItemSearch {
   PointPair m_mosaicCellSize;
   WKSPoint m_mosaicCorner;
 };
-
-// Returns the names for a clause's list, separated by quotes and commas, without the outermost quotes: a','b
-String JoinQuotedNames(const std::set<String, StringLess>& names);
-
-// Returns the where clause for the items that a template with named inputs can use. Empty if it can use all.
-String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate);
 
 }  // namespace tovi

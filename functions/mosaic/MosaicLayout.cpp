@@ -185,8 +185,9 @@ bool IsGridStated(const WKSEnvelope& extent, const PointPair& cell) {
   return cell.x > 0 && cell.y > 0 && isWhole(extent.Width() / cell.x) && isWhole(extent.Height() / cell.y);
 }
 
-}  // namespace
-
+// Aligns the extent to whole cells, and to the cells of `aligned` if it is not null. E_FAIL if it is smaller than one
+// cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `reference`,
+// which may be null, is cut off.
 HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* aligned, ISpatialReference* reference) {
   if (!IsArea(extent) || !(cell.x > 0) || !(cell.y > 0)) return S_OK;
   if (!std::isfinite(cell.x + cell.y)) return E_FAIL;
@@ -208,6 +209,8 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ali
   CutToHorizon(extent, cell, reference);
   return extent.Width() > 0 && extent.Height() > 0 ? S_OK : E_FAIL;
 }
+
+}  // namespace
 
 PointPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference) {
   const WKSEnvelope& own = item.extent;

@@ -50,9 +50,4 @@ PointPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogRe
 // the layout's.
 HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
-// Aligns the extent to whole cells, and to the cells of `aligned` if it is not null. E_FAIL if it is smaller than one
-// cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `reference`,
-// which may be null, is cut off.
-HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* aligned, ISpatialReference* reference);
-
 }  // namespace tovi
