@@ -43,10 +43,6 @@ constexpr double metersPerDegree = 111000;
 // Time steps in days or hours count as whole numbers if they differ by less, because dates have rounding errors.
 constexpr double roundingNoise = 1e-6;
 
-bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
-  return std::ranges::any_of(texts, [&](const char16_t* known) { return EqualNoCase(known, text); });
-}
-
 double SnapToOne(double units) { return std::fabs(units - 1) < roundingNoise ? 1 : units; }
 
 // Returns the number of units between two times. Months and years count as one unit whatever their length. 0.083333333
@@ -121,7 +117,7 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
     });
     units = isSeasonal ? gradientUnits::ofSeasons : std::span<const char16_t* const>(gradientUnits::ofTime);
   }
-  if (IsAmong(units, m_divisorUnit)) return S_OK;
+  if (ContainsNoCase(units, m_divisorUnit)) return S_OK;
   return binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT,
                         u"A gradient along " + m_dimension + u" takes " + Join(units, u", ") + u".");
 }

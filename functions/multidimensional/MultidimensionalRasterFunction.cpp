@@ -196,16 +196,13 @@ class MultidimensionalRasterFunction final : public RasterFunction {
 
   // Keeps only the variables with these names, or all if there are none. Ignores case.
   static HRESULT ChooseVariables(const Binding& binding, const std::vector<String>& names, CubeInfo& cube) {
-    const auto hasName = [](const String& name) {
-      return [&](const CubeVariable& variable) { return EqualNoCase(name, variable.name); };
-    };
-    for (const String& name : names)
-      if (std::ranges::none_of(cube.variables, hasName(name)))
+    for (const String& name : names) {
+      const auto isThis = [&](const CubeVariable& variable) { return EqualNoCase(variable.name, name); };
+      if (std::ranges::none_of(cube.variables, isThis))
         return binding.Refuse(Args::Variables, E_FAIL, NoSuchVariable(cube, name));
-    const auto isChosen = [&](const CubeVariable& variable) {
-      return std::ranges::any_of(names, [&](const String& name) { return hasName(name)(variable); });
-    };
-    if (!names.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isChosen(v); });
+    }
+    if (!names.empty())
+      std::erase_if(cube.variables, [&](const CubeVariable& v) { return !ContainsNoCase(names, v.name); });
     return S_OK;
   }
 

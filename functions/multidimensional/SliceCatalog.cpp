@@ -166,8 +166,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
 }
 
 bool CatalogBuilder::IsRequested(const String& variable) const {
-  const auto isThis = [&](const String& name) { return EqualNoCase(name, variable); };
-  return m_sources.variables.empty() || std::ranges::any_of(m_sources.variables, isThis);
+  return m_sources.variables.empty() || ContainsNoCase(m_sources.variables, variable);
 }
 
 // Leaves out variables that cannot be placed on a map, unless they were requested or nothing else is there. Not every

@@ -10,9 +10,7 @@ bool IsBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
 bool BeginsName(char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || c == u'_' || c >= 0x80; }
 
 constexpr TextView reserved[] = {u"AND", u"OR", u"NOT", u"IN", u"BETWEEN", u"LIKE", u"IS", u"NULL", u"SELECT"};
-bool IsReserved(TextView word) {
-  return std::any_of(std::begin(reserved), std::end(reserved), [&](TextView r) { return EqualNoCase(r, word); });
-}
+bool IsReserved(TextView word) { return ContainsNoCase(reserved, word); }
 
 // Each function parses one rule of the grammar, and returns false if the text does not match it.
 class Parser {

@@ -75,6 +75,9 @@ struct StringLess {  // ignores letter case
   using is_transparent = void;
   bool operator()(TextView a, TextView b) const noexcept { return CompareNoCase(a, b) < 0; }
 };
+bool ContainsNoCase(const auto& texts, TextView text) {
+  return std::ranges::any_of(texts, [&](TextView other) { return EqualNoCase(other, text); });
+}
 String MakeLower(TextView text);
 std::ptrdiff_t FindNoCase(TextView text, TextView part, std::size_t from = 0) noexcept;  // -1 if not found
 String ReplaceNoCase(TextView text, TextView from, TextView to);

@@ -124,8 +124,7 @@ HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStrin
     std::vector<String> names;
     for (const CubeVariable* owner : owners)
       for (const CubeDimension& dimension : owner->dimensions)
-        if (std::ranges::none_of(names, [&](const String& name) { return EqualNoCase(name, dimension.name); }))
-          names.push_back(dimension.name);
+        if (!ContainsNoCase(names, dimension.name)) names.push_back(dimension.name);
     return CopyToOut(MakeStringArray(names), out);
   });
 }

@@ -75,8 +75,7 @@ std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Ras
 }
 
 bool IsPixelFactOfBand(TextView name) {
-  const auto isName = [&](const char16_t* known) { return EqualNoCase(name, known); };
-  return std::ranges::any_of(factsOfBand, isName) || std::ranges::any_of(factsWithOwnFields, isName);
+  return ContainsNoCase(factsOfBand, name) || ContainsNoCase(factsWithOwnFields, name);
 }
 
 void WritePixelFacts(const Raster& raster, GDALDataset& file) {

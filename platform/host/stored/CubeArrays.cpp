@@ -9,8 +9,7 @@
 namespace tovi {
 
 bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
-  const String converted = FromUtf8(text);
-  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(converted, View(name)); });
+  return ContainsNoCase(names, FromUtf8(text));
 }
 
 Variant InBraces(std::span<const double> numbers) {

@@ -231,8 +231,7 @@ std::vector<String> ChosenVariables(const String& path) {
     return chosen;
   }
   for (const CubeVariable& variable : file->Info().variables)
-    if (std::ranges::any_of(wanted, [&](const String& name) { return EqualNoCase(name, variable.name); }))
-      chosen.push_back(variable.name);
+    if (ContainsNoCase(wanted, variable.name)) chosen.push_back(variable.name);
   return chosen;
 }
 

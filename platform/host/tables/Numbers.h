@@ -16,7 +16,7 @@ inline std::optional<double> NumberIn(const VARIANT& value) {
 // Returns whether a text in a column of numbers stands for a missing value.
 inline bool IsMissingMark(TextView text) {
   constexpr TextView marks[] = {u"", u"-", u"NA", u"N/A", u"NaN", u"null"};
-  return std::ranges::any_of(marks, [&](TextView mark) { return EqualNoCase(mark, Trim(text)); });
+  return ContainsNoCase(marks, Trim(text));
 }
 
 }  // namespace tovi

@@ -55,9 +55,8 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
 }
 
 bool BasicFunction::IsWithheld(TextView name) const {
-  const auto isName = [&](const char16_t* other) { return EqualNoCase(name, other); };
-  if (std::ranges::any_of(m_about.inputPropertiesNotPassedOn, isName)) return true;
-  if (m_bindResult.keyProperties.losesSpectrum && std::ranges::any_of(bandDescriptions, isName)) return true;
+  if (ContainsNoCase(m_about.inputPropertiesNotPassedOn, name)) return true;
+  if (m_bindResult.keyProperties.losesSpectrum && ContainsNoCase(bandDescriptions, name)) return true;
   if (const Variant* const defined = m_bindResult.keyProperties.FindDefined(name); defined && IsEmpty(*defined))
     return true;
   if (EqualNoCase(name, c_name_Footprint)) return !m_bindResult.keyProperties.LieWithinSource();
@@ -80,8 +79,8 @@ BandFacts BasicFunction::FactsOf(std::int32_t band) {
   }
   // If the function withholds WavelengthMin, the central wavelength, the product's name of the band, and the mark of a
   // bad band are not valid, either.
-  const auto isRange = [](const char16_t* name) { return EqualNoCase(name, c_name_WavelengthMin); };
-  const bool losesSpectrum = bound.losesSpectrum || std::ranges::any_of(m_about.inputPropertiesNotPassedOn, isRange);
+  const bool losesSpectrum =
+      bound.losesSpectrum || ContainsNoCase(m_about.inputPropertiesNotPassedOn, c_name_WavelengthMin);
   const bool keepsColour = !losesSpectrum && facts.colour != u"Alpha";  // a red band with other brightness is still red
   if (bound.dropsValueFacts) static_cast<ValueFacts&>(facts) = {.colour = keepsColour ? facts.colour : String()};
   for (const char16_t* const name : m_about.inputPropertiesNotPassedOn) facts.Put(name, {});

@@ -60,14 +60,12 @@ std::optional<SourceTime> UsableSourceTime(const CubeDimension& times) {
 
 // Whether the attribute describes how another file stored its values, or is written in another way.
 bool IsOfStorage(TextView name) {
-  if (IsKeyPropertySet(name)) return true;
-  for (const char16_t* ofStorage :
-       {u"_FillValue",   u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",
-        u"Unit",         u"units",         u"Alias",        u"HasRanges",  u"Recurring",    u"coordinates",
-        u"grid_mapping", u"bounds",        u"climatology",  u"calendar",   u"_ChunkSizes",  u"_Unsigned",
-        u"Conventions",  u"_NCProperties", u"actual_range", u"valid_min",  u"valid_max",    u"valid_range"})
-    if (EqualNoCase(name, ofStorage)) return true;
-  return false;
+  constexpr const char16_t* ofStorage[] = {
+      u"_FillValue",   u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",
+      u"Unit",         u"units",         u"Alias",        u"HasRanges",  u"Recurring",    u"coordinates",
+      u"grid_mapping", u"bounds",        u"climatology",  u"calendar",   u"_ChunkSizes",  u"_Unsigned",
+      u"Conventions",  u"_NCProperties", u"actual_range", u"valid_min",  u"valid_max",    u"valid_range"};
+  return IsKeyPropertySet(name) || ContainsNoCase(ofStorage, name);
 }
 
 // How the invalid pixels of a variable are written: with the raster's NoData value, or else with the default of the
