@@ -24,7 +24,7 @@ using Args = CachedRasterFunctionArguments;
 // An item of the file's metadata: a digest of everything that determines its pixels. Only caches have it.
 constexpr const char16_t* keyProperty = u"CacheKey";
 // Items that describe the file, not the raster.
-constexpr const char16_t* itemsAboutCacheFile[] = {keyProperty, pixelTypeItem, c_name_HasMeans};
+constexpr const char16_t* itemsAboutCacheFile[] = {keyProperty, pixelTypeItem, c_name_NumberKinds};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double maximumUnclippedPixels = 2.5e9;
@@ -139,7 +139,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   if (!m_inputIsCache)
     return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   // A cache in a table states only in this property whether it contains codes.
-  const auto kindsText = To<String>(m_input.raster->Property(c_name_HasMeans));
+  const auto kindsText = To<String>(m_input.raster->Property(c_name_NumberKinds));
   const std::vector<NumberKind> kinds = kindsText.empty() ? m_input.raster->view.Kinds() : KindsFromText(kindsText);
   if (MayHaveLossyOverviews(*m_input.raster)) ApplyClip(*m_input.raster);
   for (const char16_t* const name : itemsAboutCacheFile) binding.ForgetKeyProperty(name);

@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Returns how often a grid must be halved to fit into the size.
-static std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
+static std::int32_t LevelsDownTo(const Grid& grid, const NumberPair& size) {
   std::int32_t levels = 0;
   while ((grid.columns >> levels) > size.x || (grid.rows >> levels) > size.y) ++levels;
   return levels;
@@ -25,7 +25,7 @@ HRESULT DatasetPyramids::get_Present(VARIANT_BOOL* out) {
 }
 
 HRESULT DatasetPyramids::put_MinimumSize(IPnt* size) {
-  const PointPair newSize = CoordsOf(size);
+  const NumberPair newSize = CoordsOf(size);
   if (!(newSize.x >= 1 && newSize.y >= 1)) return E_INVALIDARG;
   m_minimumSize = newSize;
   return S_OK;

@@ -27,7 +27,7 @@ class DatasetPyramids final : public DatasetPart<IRasterPyramid4, IRasterDataset
  private:
   HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
 
-  PointPair m_minimumSize{256, 256};
+  NumberPair m_minimumSize{256, 256};
 };
 
 }  // namespace tovi

@@ -18,7 +18,7 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 }
 
 std::optional<Grid> FunctionRasterDataset::NativeCellsOf(IRasterInfo3& info) {
-  PointPair cell;
+  NumberPair cell;
   const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
   const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_NativeExtent);
   if (const auto native = Query<IRasterInfoImpl>(&info)) native->GetNativeCellSize(&cell.x, &cell.y);

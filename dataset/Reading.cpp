@@ -63,7 +63,7 @@ void FunctionRasterDataset::ResetUnusedOptions(RasterView& view) const {
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!m_computesWholeTiles) return m_function->Read(topLeft, &reader, &block);
   const TileSize tileSize{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
-  const PointPair first = CoordsOf(topLeft);
+  const NumberPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
   const CellOffset offset = ExtendToWholeDataset(whole->view);
   ResetUnusedOptions(whole->view);

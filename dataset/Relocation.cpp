@@ -32,7 +32,7 @@ static HRESULT CopyChainFile(const String& folder, const String& path, const Str
 static std::vector<String> FilesToCopy(const String& path, const String& oldFolder) {
   std::vector<String> files = AllFilesOf(path);
   std::set<String> known(files.begin(), files.end());
-  for (const String& item : FilesOfItems({path}))
+  for (const String& item : FilesOfCatalogs({path}))
     if (!RelativePath(NormalizePath(item), oldFolder).starts_with(u"../"))
       for (const String& file : AllFilesOf(item))
         if (known.insert(file).second) files.push_back(file);

@@ -43,7 +43,7 @@ static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const Stored
   const auto mosaic = chain.function.Query<IMosaicFunction3>();
   if (!mosaic) return S_OK;
   const Grid& grid = out->view.grid;
-  const PointPair cell{grid.CellWidth() * sampling.skipX, grid.CellHeight() * sampling.skipY};
+  const NumberPair cell{grid.CellWidth() * sampling.skipX, grid.CellHeight() * sampling.skipY};
   ComPtr<ICursor> items;
   ComPtr<IRow> first;
   RETURN_IF_FAILED(mosaic->Search(MakeQueryFilter({}), MakePoint(cell.x, cell.y, grid.reference), &items));

@@ -44,7 +44,7 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* sourceProperty, 
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
   RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(sourceProperty, Variant(sourceId)));
   if (!source.view.HasMeans())  // some bands hold codes, which later readers must not average either
-    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(TextOfKinds(source.view.Kinds()))));
+    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_NumberKinds, Variant(TextOfKinds(source.view.Kinds()))));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));
 
   ComPtr<ICursor> cursor;

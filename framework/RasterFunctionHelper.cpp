@@ -39,7 +39,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     if (m_source) return m_source->GetLevelEx(x, y, reserved, out);
     if (!out) return E_POINTER;
     if (!m_makesUpLevels) return E_FAIL;
-    const PointPair requested{std::max(m_smallestCellSize.x, x), std::max(m_smallestCellSize.y, y)};
+    const NumberPair requested{std::max(m_smallestCellSize.x, x), std::max(m_smallestCellSize.y, y)};
     const auto isNear = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
     if (!isNear(m_lastCellSize.x, requested.x) || !isNear(m_lastCellSize.y, requested.y)) {
       m_lastCellSize = requested;
@@ -88,7 +88,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
  private:
   ComPtr<IRasterLODInfos3> m_source;
   bool m_makesUpLevels;
-  PointPair m_smallestCellSize, m_lastCellSize;
+  NumberPair m_smallestCellSize, m_lastCellSize;
   std::int32_t m_changesOfCellSize = 0;
 };
 
@@ -119,7 +119,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     const ComPtr<Raster> reader = Query<Raster>(output);
     const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
     if (!raster || !pixels || !topLeft) return E_INVALIDARG;
-    const PointPair at = CoordsOf(topLeft);
+    const NumberPair at = CoordsOf(topLeft);
     return Guard([&] {
       return ReadAligned(*raster, reader, static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *pixels,
                          m_options);

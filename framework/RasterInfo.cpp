@@ -133,7 +133,7 @@ void RasterInfo::CopyStorageProperties(const RasterView& view) {
   if (about.Kind() == NumberKind::Codes && !about.isThematic) m_pyramidResamplingType = rstNearest;
   m_firstPyramidLevel = 1;
   m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
-  std::vector<PointPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};
+  std::vector<NumberPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};
   for (const auto& [columns, rows] : about.overviews)
     cellSizes.push_back({about.native.extent.Width() / columns, about.native.extent.Height() / rows});
   m_lodInfos = MakeRasterLODInfos(std::move(cellSizes));
@@ -223,7 +223,7 @@ HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
 
 HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {
   if (!x || !y) return E_POINTER;
-  const PointPair size = MovesPixels(m_transform) ? m_nativeCellSize : m_cellSize;
+  const NumberPair size = MovesPixels(m_transform) ? m_nativeCellSize : m_cellSize;
   *x = size.x;
   *y = size.y;
   return S_OK;

@@ -134,8 +134,8 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   std::vector<ComPtr<IRasterStatistics>> m_statistics;  // element i belongs to band i
   std::vector<ComPtr<IRasterHistogram>> m_histograms;
   Variant m_noData;  // one value, or an array with one for each band
-  PointPair m_cellSize, m_nativeCellSize;
-  std::optional<PointPair> m_valuePair;  // two numbers that only hosts use
+  NumberPair m_cellSize, m_nativeCellSize;
+  std::optional<NumberPair> m_valuePair;  // two numbers that only hosts use
   std::int32_t m_bandCount = 0, m_blockWidth = 2048, m_blockHeight = 256;
   std::int32_t m_firstPyramidLevel = 1, m_maximumPyramidLevel = 30;
   rstPixelType m_pixelType = rstUnknown;

@@ -53,7 +53,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.CommonNarrowType();
   // Bytes are not a photo if the function computes fractions, like a quotient.
-  const bool isPhoto = narrow.type == rstU8 && narrow.lacks != TypeLimitation::Fractions;
+  const bool isPhoto = narrow.type == rstU8 && narrow.limitation != TypeLimitation::Fractions;
   if (hasType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);

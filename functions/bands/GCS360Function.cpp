@@ -56,7 +56,7 @@ class GCS360Function final : public RasterFunction {
     Grid grid = m_input.raster->view.grid;
     const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
     WKSEnvelope degrees = grid.extent;
-    PointPair cell{grid.CellWidth(), grid.CellHeight()};
+    NumberPair cell{grid.CellWidth(), grid.CellHeight()};
     if (Failed(Project(degrees, grid.reference, wgs84)) ||
         Failed(ProjectCellSize(grid.extent, grid.reference, wgs84, cell)) || !CoversAllLongitudes(degrees, cell.x))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster does not cover all longitudes.");

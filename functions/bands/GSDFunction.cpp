@@ -208,7 +208,7 @@ class GSDFunction final : public RasterFunction {
   ComPtr<IGeodataXform> m_transform;
   ComPtr<ISpatialReference> m_reference;  // of the transform's map coordinates
   std::optional<GeodesicDistance> m_geodesic;
-  PointPair m_halfCell;  // in native space
+  NumberPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
   bool m_lengthsChangeSmoothly = false;  // because the position of a pixel only depends on the map projection
   bool m_hasLayoutOfImage = false;       // the same number of bands and pixel type

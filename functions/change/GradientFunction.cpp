@@ -160,7 +160,7 @@ HRESULT GradientFunction::MeasureCells(const Binding& binding) {
   binding.info->get_SpatialReference(&reference);
   ComPtr<IPnt> cellSize;
   binding.info->get_CellSize(&cellSize);
-  const PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
+  const NumberPair cell = cellSize ? CoordsOf(cellSize) : NumberPair{};
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
   const double unit = IsGeographic(reference) ? metersPerDegree * RadiusRelativeToEarth(reference) : 1;
   m_cellWidth = cell.x * unit;
@@ -180,7 +180,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
   const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / inputGrid.CellWidth()),
                height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / inputGrid.CellHeight());
   // Corrects for the latitude: degrees of longitude shrink towards the poles, and world maps stretch.
-  std::vector<PointPair> latitudeFactors(static_cast<std::size_t>(out.Height()), {1, 1});
+  std::vector<NumberPair> latitudeFactors(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
     const MapStretch stretch(inputGrid.reference);
     const bool isInDegrees = IsGeographic(inputGrid.reference);
@@ -198,7 +198,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
                       const bool isDown = direction == Direction::Y || at.band == 1;
                       const double next = isDown ? cells(0, 1) : cells(1, 0);
                       const double difference = next == next ? next - cells(0, 0) : 0;
-                      const PointPair& factor = rows[at.row];
+                      const NumberPair& factor = rows[at.row];
                       return (isSingle ? static_cast<float>(difference) : difference) /
                              (isDown ? height * factor.y : width * factor.x);
                     });

@@ -77,7 +77,7 @@ class Classification {
   // Classifies a block. The caller has set all of its pixels to NoData.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   // The size of the blocks that must be read, or 0 if any size is possible.
-  virtual PointPair TileSize() const { return {}; }
+  virtual NumberPair TileSize() const { return {}; }
 };
 
 // The rasters that a function classifies.

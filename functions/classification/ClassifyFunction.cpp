@@ -57,7 +57,7 @@ class ClassifyFunction final : public RasterFunction {
     FillWithNoData(out, m_noData);
     return m_classification->Read(request, out);
   }
-  PointPair RequiredBlockSize() const override { return m_classification->TileSize(); }
+  NumberPair RequiredBlockSize() const override { return m_classification->TileSize(); }
 
  private:
   HRESULT OpenRasters(Binding& binding);

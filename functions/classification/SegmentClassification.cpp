@@ -42,7 +42,7 @@ class SegmentClassification final : public Classification {
   }
 
   // Fixed tiles, because the attributes of a segment depend on the part of it that is read around a block.
-  PointPair TileSize() const override { return {1024, 1024}; }
+  NumberPair TileSize() const override { return {1024, 1024}; }
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
     RETURN_IF_FAILED(m_classifier->PrepareOnce());

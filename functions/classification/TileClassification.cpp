@@ -198,7 +198,7 @@ class TileClassification final : public Classification {
   }
 
   // A multiple of the network's output, so that no window is computed twice, and results do not depend on the reader.
-  PointPair TileSize() const override {
+  NumberPair TileSize() const override {
     constexpr std::int32_t preferredSide = 512;
     const auto side = [](std::int32_t output) { return std::max(preferredSide / output, 1) * output; };
     return {static_cast<double>(side(m_dimensions.outputWidth)), static_cast<double>(side(m_dimensions.outputHeight))};

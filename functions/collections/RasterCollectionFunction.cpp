@@ -16,7 +16,7 @@ using Args = RasterCollectionFunctionArguments;
 
 // Extends `queriedExtent` to the cells of the items, so that pixels are not resampled. Sides less than a tenth of a
 // cell before a cell border are moved to the border, because coordinates in texts are rounded.
-WKSEnvelope AlignToCells(const WKSEnvelope& items, const WKSEnvelope& queriedExtent, PointPair cell) {
+WKSEnvelope AlignToCells(const WKSEnvelope& items, const WKSEnvelope& queriedExtent, NumberPair cell) {
   const double left = std::floor((queriedExtent.xmin - items.xmin) / cell.x + 0.1);
   const double top = std::floor((items.ymax - queriedExtent.ymax) / cell.y + 0.1);
   return {items.xmin + left * cell.x, queriedExtent.ymin, queriedExtent.xmax, items.ymax - top * cell.y};
@@ -258,7 +258,7 @@ HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
   if (extent.IsEmpty()) return S_OK;
   ComPtr<IPnt> size;
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
-  const PointPair cell = CoordsOf(size);
+  const NumberPair cell = CoordsOf(size);
   if (!m_source.queriedExtent.IsEmpty()) extent = AlignToCells(extent, m_source.queriedExtent, cell);
   constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   const double columns = std::trunc(extent.Width() / cell.x + rounding),

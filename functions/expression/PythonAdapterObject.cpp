@@ -166,7 +166,7 @@ HRESULT PythonAdapterFunction::GetVectorizationProperties(IPropertySet** out) co
 HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields,
                                          IRecordSet** out) const {
   const Grid& grid = reader.view.grid;
-  const PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  const NumberPair cell{grid.CellWidth(), grid.CellHeight()};
   if (!(cell.x > 0 && cell.y > 0)) return S_FALSE;
   constexpr double limit = std::numeric_limits<std::int32_t>::max();
   double sides[] = {std::trunc(window.endColumn - window.firstColumn), std::trunc(window.endRow - window.firstRow)};
@@ -198,7 +198,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
     return ChainError(E_PYTHON_VECTORIZE, m_name, {}, u"The features are not a feature set in JSON.");
 
   // Copies the features into rows with the function's own fields, and moves their shapes to the map.
-  const PointPair origin{request.X(0), request.Y(0)};
+  const NumberPair origin{request.X(0), request.Y(0)};
   const ComPtr<ISpatialReference> reference = m_isInImageSpace ? MakeUnknownReference() : grid.reference;
   const ComPtr<Fields> own = MakeFields(Query<Fields>(fields)->List());
   for (const Field& field : found->TableFields()->List())

@@ -196,7 +196,7 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
   const Grid& grid = request.grid;
   const double left = (grid.extent.xmin - cells.extent.xmin) / cells.CellWidth();  // in cells
   const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
-  const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
+  const NumberPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
     const auto column = static_cast<double>(request.column + i);
     return ClampRange(CellsUnder(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);

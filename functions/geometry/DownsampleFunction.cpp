@@ -149,8 +149,8 @@ struct Square {
 };
 
 // Returns the size of the reader's cells in cells of the input. It depends on the place if the projections differ.
-PointPair FindScaleFactors(const Grid& reader, const Grid& input, const Square& square) {
-  PointPair cell{reader.CellWidth() / input.CellWidth(), reader.CellHeight() / input.CellHeight()};
+NumberPair FindScaleFactors(const Grid& reader, const Grid& input, const Square& square) {
+  NumberPair cell{reader.CellWidth() / input.CellWidth(), reader.CellHeight() / input.CellHeight()};
   if (NeedsProjection(reader, input)) {
     RasterView view;
     view.grid = reader;
@@ -211,7 +211,7 @@ class DownsampleFunction final : public RasterFunction {
  private:
   HRESULT ReadSquare(const Request& request, const Square& square, PixelBlock& out) const {
     const Grid& inputGrid = m_input.raster->view.grid;
-    const PointPair factor = FindScaleFactors(request.grid, inputGrid, square);
+    const NumberPair factor = FindScaleFactors(request.grid, inputGrid, square);
     const double largest = std::max(factor.x, factor.y);
     // For each band: its index if it holds classes, which stay unblurred, else -1.
     std::vector<std::int32_t> classBands;

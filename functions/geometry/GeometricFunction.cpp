@@ -173,7 +173,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
 HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
   const Grid& native = NativeGrid();
   const bool hasExtent = Args::Extent.IsGiven(binding);
-  PointPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
+  NumberPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
   const bool hasCells = cell.x >= 0 && cell.y >= 0;
   if (!hasExtent || !hasCells) {
     const ComPtr<IEnvelope> placed = MakeEnvelope(native.extent);

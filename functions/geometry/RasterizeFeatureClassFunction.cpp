@@ -37,10 +37,10 @@ void DropFinerLevels(IRasterInfo3& info) {
   const ComPtr<IRasterLODInfos> levels = CallGetter(&info, &IRasterInfo2::get_LODInfos);
   const ComPtr<IPnt> cellSize = CallGetter(&info, &IRasterInfo::get_CellSize);
   std::int32_t level = -1;
-  PointPair finest;
+  NumberPair finest;
   if (!levels || levels->GetLevel(0, 0, &level) != S_OK || level < 0) return;  // the level for the smallest cells
   if (Failed(levels->GetCellSize(level, &finest.x, &finest.y))) return;
-  const PointPair cell = CoordsOf(cellSize);
+  const NumberPair cell = CoordsOf(cellSize);
   if (cell.x > finest.x && cell.y > finest.y) info.put_LODInfos(nullptr);
 }
 

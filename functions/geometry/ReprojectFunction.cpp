@@ -141,7 +141,7 @@ HRESULT ReprojectFunction::AssumeReferenceOfOutput(const Binding& binding) const
 HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   const Grid& inputGrid = m_input.raster->view.grid;
   if (inputGrid.extent.IsEmpty()) return binding.Refuse(Args::Raster, E_FAIL);
-  PointPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
+  NumberPair cell{Args::XCellsize(binding), Args::YCellsize(binding)};
   if (!(cell.x > 0)) cell.x = cell.y;  // a single given size makes square cells
   if (!(cell.y > 0)) cell.y = cell.x;
   const bool derivesCell = !(cell.x > 0 && cell.y > 0);
@@ -158,7 +158,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"This spatial reference has no inverse projection.");
   constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   if (const HRESULT result = CutIntoCells(extent, cell, m_targetReference, rounding, out); Failed(result)) {
-    PointPair ownCell{inputGrid.CellWidth(), inputGrid.CellHeight()};
+    NumberPair ownCell{inputGrid.CellWidth(), inputGrid.CellHeight()};
     const bool areCellsTooSmall = !derivesCell && Succeeded(FitCells(inputGrid, m_targetReference, ownCell)) &&
                                   Succeeded(CutIntoCells(extent, ownCell, m_targetReference, rounding, out));
     return areCellsTooSmall ? binding.Refuse(Args::XCellsize, result, tooManyCells)

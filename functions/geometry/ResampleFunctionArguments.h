@@ -43,14 +43,14 @@ struct IResampleFunctionArguments : ArgumentsInterface {
 };
 
 // Returns the cell size from any of its forms; empty for other values.
-inline std::optional<PointPair> CellSizeOf(const Variant& value) {
+inline std::optional<NumberPair> CellSizeOf(const Variant& value) {
   if (const auto json = ObjectOf<IJSONObject>(value)) {
-    PointPair size;
+    NumberPair size;
     return TryGet(json.Get(), u"x", size.x) && TryGet(json.Get(), u"y", size.y) ? std::optional(size) : std::nullopt;
   }
   const std::vector<double> numbers = NumbersOf(value);
   if (numbers.size() != 1 && numbers.size() != 2) return std::nullopt;
-  return PointPair{numbers.front(), numbers.back()};
+  return NumberPair{numbers.front(), numbers.back()};
 }
 
 class ResampleFunctionArguments final : public FunctionArguments<IResampleFunctionArguments> {
@@ -65,7 +65,7 @@ class ResampleFunctionArguments final : public FunctionArguments<IResampleFuncti
     return Guard([&] {
       const Variant value = ValueOf(row);
       if (const auto stored = ObjectOf<IPnt>(value)) return CopyToOut(stored, out);
-      const std::optional<PointPair> size = CellSizeOf(value);
+      const std::optional<NumberPair> size = CellSizeOf(value);
       return size ? CopyToOut(Make<Pnt>(size->x, size->y), out) : SetOut(nullptr, out, S_FALSE);
     });
   }

@@ -20,7 +20,7 @@ struct StatedProperties {
   ComPtr<ISpatialReference> reference;
   ComPtr<IGeodataXform> transform;
   WKSEnvelope extent, nativeExtent;
-  PointPair cell;
+  NumberPair cell;
   rstPixelType pixelType = rstUnknown;
   std::int32_t bands = 0;
   Variant noData;

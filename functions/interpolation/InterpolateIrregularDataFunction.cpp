@@ -165,7 +165,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   PointQuery m_query;
   toviInterpolationMethod m_method = toviInterpolateLinear;
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
-  PointPair m_cell;
+  NumberPair m_cell;
   bool m_hasExtentOfPoints = false;  // the extent is that of the points, because none was given
   ComPtr<IGeometry> m_clipArea;      // of surfaces
   String m_surfacePath;              // path of the stored surface; empty if it is not stored

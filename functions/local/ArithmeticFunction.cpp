@@ -208,7 +208,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
       const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));
       return numbers.empty() ? QueryMinMax(type).high : std::ranges::max(numbers);
     };
-    WarnOfCutResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
+    WarnOfClippedResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
   }
   m_resultRange = QueryMinMax(binding.Part() == ExpressionPart::Step ? rstF64 : binding.PixelType());
   if (m_operation != toviArithmeticRemainder)

@@ -133,7 +133,7 @@ void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
       !m_fillRaster.raster && static_cast<std::int32_t>(m_fillConstant) > 0;  // -1 sets all bits of any type
   std::uint32_t bits = hasConstant ? m_fillConstant : 0;
   for (const Move& move : m_moves) bits |= 1u << move.to;
-  WarnOfCutResults(binding, {0, std::min<double>(bits, QueryMinMax(rstS32).high)});  // 32 bits fit into S32
+  WarnOfClippedResults(binding, {0, std::min<double>(bits, QueryMinMax(rstS32).high)});  // 32 bits fit into S32
 }
 
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {

@@ -153,7 +153,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
                      backgroundType = m_background.PixelType();
   if (!Holds(foregroundType, backgroundType) &&
       !binding.RequestWiderType(CommonPixelType(foregroundType, backgroundType), TypeLimitation::Range))
-    WarnOfCutResults(binding, QueryMinMax(backgroundType));
+    WarnOfClippedResults(binding, QueryMinMax(backgroundType));
   m_background.raster->view.pixelType = binding.PixelType();
   return S_OK;
 }

@@ -166,7 +166,7 @@ HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRast
   if (IsEmpty(noData) && infoOfRasters->get_NoData(&noData) == S_OK) RETURN_IF_FAILED(info->put_NoData(noData));
   info->get_SpatialReference(&reference);
   info->get_CellSize(&cell);
-  const PointPair size = cell ? CoordsOf(cell) : PointPair();
+  const NumberPair size = cell ? CoordsOf(cell) : NumberPair();
   // The rasters' cell size is only valid in their own spatial reference.
   if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;
   return infoOfRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
@@ -287,8 +287,8 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
   const ComPtr<ISpatialReference> reference = catalog.table->TableFields()->ReferenceOfShapes();
   ComPtr<IPnt> finest;
   RETURN_IF_FAILED(catalog.info->get_CellSize(&finest));
-  const PointPair finestCell = CoordsOf(finest);
-  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  const NumberPair finestCell = CoordsOf(finest);
+  NumberPair cell{grid.CellWidth(), grid.CellHeight()};
   if (Failed(ProjectCellSize(grid.extent, grid.reference, reference, cell)) ||
       !(std::min(cell.x / finestCell.x, cell.y / finestCell.y) > rounding))
     return S_OK;

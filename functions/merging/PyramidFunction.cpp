@@ -30,9 +30,9 @@ struct IPyramidFunctionArguments2 : ArgumentsInterface {
 using Args = FunctionArguments<IPyramidFunctionArguments, IPyramidFunctionArguments2>;
 
 // Returns one cell size per raster; fewer if the levels do not contain all.
-std::vector<PointPair> CellSizesOf(IRasterLODInfos& levels, std::size_t rasterCount) {
-  std::vector<PointPair> sizes;
-  PointPair size;
+std::vector<NumberPair> CellSizesOf(IRasterLODInfos& levels, std::size_t rasterCount) {
+  std::vector<NumberPair> sizes;
+  NumberPair size;
   while (sizes.size() < rasterCount &&
          Succeeded(levels.GetCellSize(static_cast<std::int32_t>(sizes.size()), &size.x, &size.y)))
     sizes.push_back(size);
@@ -56,7 +56,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
     if (input.BandCount() != m_rasters.front().BandCount()) return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
 
   const Variant given = Args::LODInfos.Value(binding);
-  std::vector<PointPair> sizes;
+  std::vector<NumberPair> sizes;
   m_levels = ObjectOf<IRasterLODInfos>(given);
   if (m_levels) sizes = CellSizesOf(*m_levels, m_rasters.size());
   else if (!IsEmpty(given)) {
@@ -83,7 +83,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
 
 HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
   const Grid &requested = request.grid, &own = m_rasters[m_finest].raster->view.grid;
-  PointPair cell{requested.CellWidth(), requested.CellHeight()};
+  NumberPair cell{requested.CellWidth(), requested.CellHeight()};
   if (NeedProjecting(requested.reference, own.reference))
     RETURN_IF_FAILED(ProjectCellSize(requested.extent, requested.reference, own.reference, cell));
   std::int32_t level = -1;  // chosen by the width of the cells only

@@ -58,7 +58,7 @@ static String VariableOf(const Raster& raster) {
 }
 
 // S_FALSE for a raster that is completely outside the globe, or outside the area of the spatial reference.
-static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
+static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, NumberPair& cell, RowValues& out) {
   const Grid& grid = raster->view.grid;
   WKSEnvelope extent = grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, grid.reference, reference));
@@ -86,7 +86,7 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
 // zone.
 constexpr double sizeOnOtherMaps = 0.99;
 
-static bool AreFiner(const PointPair& cells, const PointPair& than) {
+static bool AreFiner(const NumberPair& cells, const NumberPair& than) {
   return cells.x * cells.y < than.x * than.y * sizeOnOtherMaps * sizeOnOtherMaps;
 }
 
@@ -117,14 +117,14 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   if (!reference) reference = MakeUnknownReference();
   const ComPtr<Raster> model = FirstInCommonPacking(opened), pattern = WithoutOpacity(*model);
   rstPixelType type = pattern->view.pixelType, pictureType = rstU8;
-  PointPair finest;
+  NumberPair finest;
   JoinedRasters joined;
   SharedClasses classes;
   RowMap rows;
   for (failed = 0; failed < opened.size(); ++failed) {
     if (IsCancelled()) return E_CANCELLED;
     const ComPtr<Raster> raster = opened[failed]->Copy();
-    PointPair cell;
+    NumberPair cell;
     RowValues row;
     // Images with sensor models only match on the map if they use the same terrain heights.
     RETURN_IF_FAILED(ShareTerrain(std::vector{opened.front()->Copy(), raster}));

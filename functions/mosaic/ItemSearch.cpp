@@ -257,7 +257,7 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
     const auto itemTemplate = m_settings.itemFunction.Query<IRasterFunctionTemplate>();
     terms.whereClause =
         CombineQueryExpression(terms.whereClause, MakeTagClause(*m_catalog->TableFields(), itemTemplate));
-    const PointPair cell = query.cellSizePreference == ownCellSizePreference ? m_mosaicCellSize : query.cellSize;
+    const NumberPair cell = query.cellSizePreference == ownCellSizePreference ? m_mosaicCellSize : query.cellSize;
     const double cellSize = (cell.x + cell.y) * 0.5;
     const String requestedClause = terms.whereClause;
     String clause;

@@ -8,7 +8,7 @@ namespace tovi {
 
 struct ItemQuery {
   IQueryFilter* filter;  // not modified
-  PointPair cellSize;    // in the catalog's units; negative for any
+  NumberPair cellSize;   // in the catalog's units; negative for any
   // How much items with finer cells are preferred to items with coarser cells, if no item has the requested cell size:
   // an index of `finerCellPenalties` in ItemSearch.cpp, from 0 to 4.
   std::int32_t cellSizePreference = 0;
@@ -19,7 +19,7 @@ struct ItemQuery {
 class ItemSearch {
  public:
   // `cellSize` and `corner`, the upper left one, are those of the mosaic, in the catalog's coordinates.
-  ItemSearch(ComPtr<BasicTable> catalog, const MosaicSettings& settings, PointPair cellSize, WKSPoint corner)
+  ItemSearch(ComPtr<BasicTable> catalog, const MosaicSettings& settings, NumberPair cellSize, WKSPoint corner)
       : m_catalog(std::move(catalog)),
         m_fields(*m_catalog->TableFields(), settings),
         m_settings(settings),
@@ -43,7 +43,7 @@ class ItemSearch {
   ComPtr<BasicTable> m_catalog;
   ItemFields m_fields;
   const MosaicSettings& m_settings;
-  PointPair m_mosaicCellSize;
+  NumberPair m_mosaicCellSize;
   WKSPoint m_mosaicCorner;
 };
 

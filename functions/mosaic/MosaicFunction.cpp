@@ -168,7 +168,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (layout.bandCount == 1 && AreOfInput(ResultValuesOf(settings->Operator()))) binding.SetClasses(layout.classes);
   if (joinsSeveral) binding.SetJoinedFacts(layout.commonFacts.Facts());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
-  if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
+  if (const NumberPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(
         FormatString(u"The first raster sets the cell size, but others have smaller cells. RasterInfo='{\"dx\": %g, "
                      u"\"dy\": %g}' keeps them.",

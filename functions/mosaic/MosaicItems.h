@@ -14,7 +14,7 @@ namespace tovi {
 
 // What a block requests from an item.
 struct ItemRequest {
-  PointPair cellSize = {};                   // of the block
+  NumberPair cellSize = {};                  // of the block
   double catalogCellSize = 0;                // the same in the catalog's units
   ISpatialReference* reference = nullptr;    // of the block
   std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands

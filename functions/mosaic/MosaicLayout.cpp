@@ -55,10 +55,10 @@ double SmallestCell(BasicTable& catalog, const ItemFields& fields, const MosaicS
   return smallest;
 }
 
-double AreaOf(const PointPair& cell) { return cell.x * cell.y; }
+double AreaOf(const NumberPair& cell) { return cell.x * cell.y; }
 
 // Cells in degrees become narrower towards the poles, but never by this much between neighbouring tiles.
-bool IsMuchFiner(const PointPair& cell, const PointPair& than) { return AreaOf(cell) < 0.5 * AreaOf(than); }
+bool IsMuchFiner(const NumberPair& cell, const NumberPair& than) { return AreaOf(cell) < 0.5 * AreaOf(than); }
 
 rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
 
@@ -80,7 +80,7 @@ HRESULT InspectSamples(MosaicItems& items, const ItemFields& fields, const Mosai
     out.commonFacts.Add(*WithoutOpacity(*item));
     const Grid& grid = item->view.grid;
     const Grid& first = out.firstSample ? out.firstSample->view.grid : grid;
-    PointPair cell{grid.CellWidth(), grid.CellHeight()};
+    NumberPair cell{grid.CellWidth(), grid.CellHeight()};
     if (Succeeded(ProjectCellSize(grid.extent, grid.reference, first.reference, cell)) &&
         (!out.firstSample || AreaOf(cell) < AreaOf(out.finerCell)))
       out.finerCell = cell;
@@ -169,7 +169,7 @@ bool CanOpenNone(const MosaicItems& items, const ItemFields& fields, const Mosai
 
 // Removes the columns and rows whose centres are outside the valid area of the spatial reference. The others are not
 // moved.
-void CutToHorizon(WKSEnvelope& extent, const PointPair& cell, ISpatialReference* reference) {
+void CutToHorizon(WKSEnvelope& extent, const NumberPair& cell, ISpatialReference* reference) {
   WKSEnvelope horizon;
   if (!GetHorizon(reference, horizon)) return;
   const auto excess = [](double distance, double size) { return std::max(0.0, std::round(distance / size)) * size; };
@@ -180,7 +180,7 @@ void CutToHorizon(WKSEnvelope& extent, const PointPair& cell, ISpatialReference*
 }
 
 // Whether the mosaic's cells were specified. Otherwise they are aligned with the raster that is on top.
-bool IsGridStated(const WKSEnvelope& extent, const PointPair& cell) {
+bool IsGridStated(const WKSEnvelope& extent, const NumberPair& cell) {
   const auto isWhole = [](double count) { return std::fabs(count - std::round(count)) < 1e-3; };
   return cell.x > 0 && cell.y > 0 && isWhole(extent.Width() / cell.x) && isWhole(extent.Height() / cell.y);
 }
@@ -188,7 +188,7 @@ bool IsGridStated(const WKSEnvelope& extent, const PointPair& cell) {
 // Aligns the extent to whole cells, and to the cells of `aligned` if it is not null. E_FAIL if it is smaller than one
 // cell. If there are too many cells for 32 bits, they are enlarged. The part outside the valid area of `reference`,
 // which may be null, is cut off.
-HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* aligned, ISpatialReference* reference) {
+HRESULT AlignExtent(WKSEnvelope& extent, NumberPair& cell, const WKSEnvelope* aligned, ISpatialReference* reference) {
   if (!IsArea(extent) || !(cell.x > 0) || !(cell.y > 0)) return S_OK;
   if (!std::isfinite(cell.x + cell.y)) return E_FAIL;
   // A remainder of a fifth of a cell adds a column or row.
@@ -212,7 +212,7 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ali
 
 }  // namespace
 
-PointPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference) {
+NumberPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference) {
   const WKSEnvelope& own = item.extent;
   WKSPoint corners[] = {{own.xmin, own.ymin}, {own.xmin, own.ymax}, {own.xmax, own.ymin}, {own.xmax, own.ymax}};
   WKSEnvelope projected = own, boxOfCorners;
@@ -247,7 +247,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   out.isTypeInRasterInfo = out.pixelType != rstUnknown;
   out.isBandCountInRasterInfo = out.bandCount > 0;
   if (!out.grid.reference && IsValidSpatialReference(shapeReference)) out.grid.reference = shapeReference;
-  PointPair cell = statedCell ? CoordsOf(statedCell) : PointPair{};
+  NumberPair cell = statedCell ? CoordsOf(statedCell) : NumberPair{};
 
   WKSEnvelope& extent = out.grid.extent;
   extent = CoordsOf(statedExtent);
@@ -279,7 +279,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     return E_ITEM_OPEN;
   }
   if (out.firstSample || isLayoutStated) ClearErrors();  // errors of single items, without which the layout is complete
-  PointPair finest = std::exchange(out.finerCell, {});
+  NumberPair finest = std::exchange(out.finerCell, {});
   if (out.firstSample && !isLayoutStated) {
     const Grid& grid = out.firstSample->view.grid;
     const auto referenceOf = [](const ComPtr<Raster>& item) { return item->view.grid.reference; };
@@ -353,7 +353,7 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
   layout.boundary = area;
   if (!settings.clipsToBoundary) return S_OK;
 
-  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  NumberPair cell{grid.CellWidth(), grid.CellHeight()};
   const WKSEnvelope earlier = grid.extent;
   RETURN_IF_FAILED(FindBounds(area, grid.reference, grid.extent));
   RETURN_IF_FAILED(AlignExtent(grid.extent, cell, layout.itemsShareReference ? &earlier : nullptr, grid.reference));

@@ -22,7 +22,7 @@ struct MosaicLayout {
   bool joinsBeforeResampling = false;  // items are combined on the output's cells before readers interpolate
   JoinedRasters commonFacts;           // of the samples
   // The cell size of the finest sample, if the output uses the much larger cells of the first sample; else 0.
-  PointPair finerCell;
+  NumberPair finerCell;
   // For a catalog whose items are slices; null if a block shows all items of its area.
   ComPtr<MultidimensionalInfo> slices;
 
@@ -44,7 +44,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 
 // Returns how far an item may extend beyond a footprint made of its four corners. The footprint's edges are straight in
 // the catalog's spatial reference, but not in the item's.
-PointPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference);
+NumberPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference);
 
 // Clips the layout to an area. An area as large as the extent has no effect. An area without a spatial reference gets
 // the layout's.

@@ -35,7 +35,7 @@ RasterProfile ProfileRead(const Request& request, const PixelBlock& block) {
                           grid.CellWidth(), grid.CellHeight());
 }
 
-RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const PointPair& catalogCell) {
+RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const NumberPair& catalogCell) {
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])",
                           mosaicExtent, catalogCell.x, catalogCell.y);
 }
@@ -53,7 +53,7 @@ RasterProfile ProfileMakingPart(const ItemWindow& window, const PixelBlock& bloc
                           window.width, window.height, block.Width(), block.Height());
 }
 
-RasterProfile ProfileSearch(const PointPair& catalogCell) {
+RasterProfile ProfileSearch(const NumberPair& catalogCell) {
   return MakeProfileScope(u"MosaicFunction::Search", __LINE__, u"MosaicFunction::Search(dx = %f, dy = %f)",
                           catalogCell.x, catalogCell.y);
 }

@@ -10,10 +10,10 @@ namespace tovi {
 // Reading a block. The next two are the rest of this step, after the mosaic's extent and its window in the block were
 // found.
 RasterProfile ProfileRead(const Request& request, const PixelBlock& block);
-RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const PointPair& catalogCell);
+RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const NumberPair& catalogCell);
 RasterProfile ProfileAfterFindingWindow(const ItemWindow& window);
 RasterProfile ProfileMakingPart(const ItemWindow& window, const PixelBlock& block);  // creating a block for the window
-RasterProfile ProfileSearch(const PointPair& catalogCell);                           // searching the catalog
+RasterProfile ProfileSearch(const NumberPair& catalogCell);                          // searching the catalog
 RasterProfile ProfilePreparingAndJoining(std::int32_t number);  // preparing one raster and adding it to the mosaic
 RasterProfile ProfilePreparing(std::int64_t identifier);        // only preparing the raster
 // Steps of MosaicItems: preparing an item, and within that opening its raster, or finding it in the cache.

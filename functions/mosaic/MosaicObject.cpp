@@ -61,7 +61,7 @@ void MosaicObject::UpdateArguments() const {
 HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
   constexpr double defaultFactor = 4;  // the mosaic is shown up to this multiple of its own cell size
   const SharedSettings::Values now = settings->Current();
-  PointPair size{now->maxCellSizeX, now->maxCellSizeY};
+  NumberPair size{now->maxCellSizeX, now->maxCellSizeY};
   if (const auto bound = Bound(); bound && (size.x < 0 || size.y < 0)) {
     const Grid& grid = bound->Source().layout.grid;
     size = {defaultFactor * grid.CellWidth(), defaultFactor * grid.CellHeight()};
@@ -70,7 +70,7 @@ HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
 }
 HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
   return Put([&](MosaicSettings& changed) {
-    const PointPair most = CoordsOf(size);
+    const NumberPair most = CoordsOf(size);
     changed.maxCellSizeX = most.x;
     changed.maxCellSizeY = most.y;
   });
@@ -136,14 +136,14 @@ HRESULT MosaicObject::GetFieldIndex(std::int32_t ItemFields::*field, std::int32_
 HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
   ComPtr<IPnt> size;
   RETURN_IF_FAILED(get_MaxCellSize(&size));
-  const PointPair most = CoordsOf(size);
+  const NumberPair most = CoordsOf(size);
   const bool isBeyond = most.x >= 0 && most.y >= 0 && x > most.x && y > most.y;
   if (out) *out = ToVariantBool(isBeyond);
   return isBeyond ? S_OK : S_FALSE;
 }
 
-PointPair MosaicObject::CellSizeIn(IMapPoint* cellSize) const {
-  PointPair size{-1, -1};
+NumberPair MosaicObject::CellSizeIn(IMapPoint* cellSize) const {
+  NumberPair size{-1, -1};
   if (!cellSize) return size;
   cellSize->get_X(&size.x);
   cellSize->get_Y(&size.y);
@@ -155,7 +155,7 @@ HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
   if (!out) return E_POINTER;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const SharedSettings::Values now = settings->Current();
-    const PointPair size = CellSizeIn(cellSize);
+    const NumberPair size = CellSizeIn(cellSize);
     String clause;
     RETURN_IF_FAILED(bound.SearchFor(*now).MakeClause((size.x + size.y) * 0.5, clause));
     return CopyToOut(clause, out);
@@ -261,7 +261,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
   if (pixels->Type() != rstU8 || !style) return S_FALSE;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const Grid& grid = bound.Source().layout.grid;
-    const PointPair at = CoordsOf(origin);
+    const NumberPair at = CoordsOf(origin);
     const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
     const WKSEnvelope extent = Request{column, row, /*reader=*/nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;

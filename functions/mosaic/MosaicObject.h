@@ -191,7 +191,7 @@ class MosaicObject final
   }
   HRESULT GetFieldIndex(std::int32_t ItemFields::*field, std::int32_t* out) const;
   // Returns the size in the catalog's units; -1, which selects items for all cell sizes, if the point is null.
-  PointPair CellSizeIn(IMapPoint* cellSize) const;
+  NumberPair CellSizeIn(IMapPoint* cellSize) const;
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
 
   std::atomic<bool> m_wasCatalogEdited{false};  // since the catalog was opened

@@ -132,7 +132,7 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   // has the same items in every block.
   WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_mosaicExtent);
   RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_catalogReference));
-  const PointPair& overhang = m_source.overhang;
+  const NumberPair& overhang = m_source.overhang;
   searched = {searched.xmin - overhang.x, searched.ymin - overhang.y, searched.xmax + overhang.x,
               searched.ymax + overhang.y};
   const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(CandidateClause()),
@@ -374,7 +374,7 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   std::int32_t identifier = -1;
   image.get_ItemID(&identifier);
   identifiers->values.insert(identifier);
-  constexpr PointPair anyCellSize{-1, -1};
+  constexpr NumberPair anyCellSize{-1, -1};
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.cellSizeInCatalogUnits,
                           m_source.upperLeftCorner);
   ComPtr<ICursor> rows;

@@ -41,9 +41,9 @@ struct MosaicSource {
   MosaicLayout layout;
   std::shared_ptr<MosaicItems> items;
   std::shared_ptr<const GeometryClipFilter> boundary;  // null if there is none
-  PointPair cellSizeInCatalogUnits;                    // of the mosaic
+  NumberPair cellSizeInCatalogUnits;                   // of the mosaic
   WKSPoint upperLeftCorner;                            // of the mosaic, in the catalog's coordinates
-  PointPair overhang;  // how far items may extend beyond their footprints, see OverhangBeyondFootprint
+  NumberPair overhang;  // how far items may extend beyond their footprints, see OverhangBeyondFootprint
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
@@ -94,9 +94,9 @@ class MosaicReader {
   PixelBlock& m_block;
   const ItemFields m_fields;
 
-  WKSEnvelope m_mosaicExtent;             // in the reader's spatial reference
-  PointPair m_readerCell, m_catalogCell;  // the reader's cell size, in its own units and in those of the catalog
-  ItemWindow m_window;                    // the part of the block inside the mosaic
+  WKSEnvelope m_mosaicExtent;              // in the reader's spatial reference
+  NumberPair m_readerCell, m_catalogCell;  // the reader's cell size, in its own units and in those of the catalog
+  ItemWindow m_window;                     // the part of the block inside the mosaic
   ComPtr<ISpatialReference> m_catalogReference;
   WKSEnvelope m_catalogExtent;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
   std::vector<std::int32_t> m_bands;

@@ -137,9 +137,9 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
 
 // Returns an extent of whole cells with this size. A rectilinear grid extends half a cell beyond its outermost centres,
 // like a regular one.
-WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places, PointPair size) {
+WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places, NumberPair size) {
   const bool isGrid = places.HasAxisCoordinates();
-  const PointPair spacing = places.Measures().spacing;
+  const NumberPair spacing = places.Measures().spacing;
   const auto lengthOf = [&](double length, double space, double cell) {
     if (!(length > 0)) return length;
     const double cells = (length + (isGrid ? space : 0)) / cell;
@@ -169,7 +169,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
                           u"Swaths are resampled to longitudes and latitudes (WGS 84).");
 
-  PointPair size = cell ? CoordsOf(cell) : PointPair();
+  NumberPair size = cell ? CoordsOf(cell) : NumberPair();
   if (!(size.x > 0 && size.y > 0)) size = measures.spacing;
   if (CoordsOf(extent).IsEmpty() && !(centres.xmin < centres.xmax && centres.ymin < centres.ymax))
     return binding.Refuse(Args::Raster, E_SWATH_EXTENT);

@@ -179,12 +179,12 @@ SwathGeometry SwathMeasuring::Result() {
     constexpr double jump = 4;                    // times the usual distance: such cells are not neighbours
     constexpr double straight = 0.01, muchNarrower = 0.9;
     const double across = Quantile(m_distancesAcross, median), down = Quantile(m_distancesDown, median);
-    const PointPair steps{Quantile(m_longitudeSteps, median), Quantile(m_latitudeSteps, median)};
+    const NumberPair steps{Quantile(m_longitudeSteps, median), Quantile(m_latitudeSteps, median)};
     measures.isRectilinear =
         m_rows > 2 && m_largestDeviation.x < straight * steps.x && m_largestDeviation.y < straight * steps.y;
     // Square cells, about as many as the swath has.
     const double side = across > 0 && down > 0 ? std::sqrt(across * down) : std::max(across, down);
-    measures.spacing = measures.isRectilinear ? steps : PointPair{side, side};
+    measures.spacing = measures.isRectilinear ? steps : NumberPair{side, side};
     measures.usualDistance = std::max(Quantile(m_distancesAcross, usual), Quantile(m_distancesDown, usual));
     measures.maximumDistance = jump * measures.usualDistance;
     if (m_firstEast <= m_lastWest && m_lastWest - m_firstEast < muchNarrower * (right - left)) {

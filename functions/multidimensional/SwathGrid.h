@@ -16,7 +16,7 @@ inline double LongitudeDifference(double from, double to) { return std::remainde
 
 struct SwathGeometry {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
-  PointPair spacing;   // typical distance of neighbours; 0 if they are at the same place
+  NumberPair spacing;  // typical distance of neighbours; 0 if they are at the same place
   double usualDistance = 0;                                          // of neighbours: hardly any are farther apart
   double maximumDistance = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.
@@ -59,7 +59,7 @@ class SwathMeasuring {
   // Differences of longitude between neighbours in a row, and of latitude between those in a column.
   std::vector<double> m_longitudeSteps, m_latitudeSteps;
   std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates
-  PointPair m_largestDeviation{0, 0};                      // of any cell from these
+  NumberPair m_largestDeviation{0, 0};                     // of any cell from these
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };

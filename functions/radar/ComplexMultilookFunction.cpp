@@ -114,8 +114,8 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
 
   m_outputGrid = {own.extent, own.columns / m_windowColumns, own.rows / m_windowRows, own.reference};
   const bool isOnMap = transform || IsValidSpatialReference(own.reference);
-  const PointPair cell{own.CellWidth() * (isOnMap ? m_windowColumns : 1),
-                       own.CellHeight() * (isOnMap ? m_windowRows : 1)};
+  const NumberPair cell{own.CellWidth() * (isOnMap ? m_windowColumns : 1),
+                        own.CellHeight() * (isOnMap ? m_windowRows : 1)};
   m_outputGrid.extent.xmax = m_outputGrid.extent.xmin + m_outputGrid.columns * cell.x;
   m_outputGrid.extent.ymin = m_outputGrid.extent.ymax - m_outputGrid.rows * cell.y;
   // The reader's grid and resampling are those of the output, and do not apply to the smaller cells of the input.

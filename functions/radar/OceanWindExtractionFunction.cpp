@@ -79,7 +79,7 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
   RadarUtil::RemoveGeodataXform(view, std::addressof(transform));
   Grid& cells = settings.cells;
   cells = view.grid;
-  PointPair pixel{cells.CellWidth(), cells.CellHeight()};
+  NumberPair pixel{cells.CellWidth(), cells.CellHeight()};
   if (transform) {
     const WKSPoint middle{(cells.extent.xmin + cells.extent.xmax) / 2, (cells.extent.ymin + cells.extent.ymax) / 2};
     if (!IsGeographic(MapReferenceOf(transform)))

@@ -24,7 +24,7 @@ ISpatialReference* WorldReference() {
   return wgs84;
 }
 
-PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
+NumberPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
 WKSPoint MiddleOf(const WKSEnvelope& box) { return {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2}; }
 
 SARMask::BurstLines LinesOf(const RadarUtil::S1Bursts& bursts) {
@@ -55,7 +55,7 @@ class MaskBuilder {
 
  private:
   const Grid& ImageGrid() const { return m_sources.image->view.grid; }
-  HRESULT FindPixelSize(IGeodataXform* transform, PointPair& out) const;
+  HRESULT FindPixelSize(IGeodataXform* transform, NumberPair& out) const;
   HRESULT FindFootprint(ComPtr<IGeometry>& out) const;
   HRESULT ChooseCells(Grid& out) const;
   HRESULT Classify(const Raster& heights, std::int64_t column, std::int64_t row, MaskCells& out) const;
@@ -69,7 +69,7 @@ class MaskBuilder {
 
 // ---- placing the image
 
-HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, PointPair& out) const {
+HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, NumberPair& out) const {
   const Grid& grid = ImageGrid();
   out = CellOf(grid);
   return transform ? TransformCellSize(*transform, toviNativeToMap, MiddleOf(grid.extent), out)
@@ -86,7 +86,7 @@ HRESULT MaskBuilder::PlaceImage() {
     // Coarsens elevation cells that are much finer than the image's pixels, because they would not improve the mask.
     elevation = m_sources.elevation->Copy();
     Grid& grid = elevation->view.grid;
-    PointPair pixel, cell = CellOf(grid);
+    NumberPair pixel, cell = CellOf(grid);
     // The `!` is intended. It only affects this estimate of the pixel size.
     const auto withoutElevation =
         RadarUtil::GetSARXform2(dataset, model, /*elevation=*/nullptr, !m_sources.areHeightsAboveSea, /*constantZ=*/0);
@@ -139,7 +139,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
           return S_OK;
         });
   };
-  PointPair pixel;
+  NumberPair pixel;
   RETURN_IF_FAILED(FindPixelSize(m_transform, pixel));
   ComPtr<IGeometry> moved;
   RETURN_IF_FAILED(MoveArea(area, std::min(pixel.x, pixel.y), move, /*reference=*/nullptr, moved));
@@ -154,7 +154,7 @@ HRESULT MaskBuilder::ChooseCells(Grid& out) const {
   constexpr double pixelsOfCell = 2;
   const Grid& model = m_sources.elevation->view.grid;
   WKSEnvelope image = ImageGrid().extent, box = model.extent;
-  PointPair pixel;
+  NumberPair pixel;
   RETURN_IF_FAILED(m_transform ? TransformExtent(*m_transform, toviNativeToMap, image)
                                : Project(image, m_sources.mapReference, m_reference));
   RETURN_IF_FAILED(FindPixelSize(m_transform, pixel));
@@ -242,7 +242,7 @@ HRESULT MaskBuilder::FindMinimumPatchSize(const Raster& heights, std::int32_t& o
   const double height = middle->Mask(0).IsValid(0) ? *middle->Pixels<double>(0) : 0;  // open sea has no data
   WKSPoint place[] = {
       {grid.extent.xmin + (column + 0.5) * grid.CellWidth(), grid.extent.ymax - (row + 0.5) * grid.CellHeight()}};
-  PointPair cell = CellOf(grid);
+  NumberPair cell = CellOf(grid);
   RETURN_IF_FAILED(Project(place, m_reference, WorldReference()));
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, m_reference, WorldReference(), cell));
   double x = 0, y = 0, z = 0;

@@ -63,7 +63,7 @@ class RegionGrowFunction final : public RasterFunction {
   ComPtr<IFeatureClass> m_seeds;
   ComPtr<ISpatialReference> m_seedReference;
   std::int32_t m_radiusField = -1, m_thresholdField = -1, m_fillField = -1, m_activeField = -1;
-  double m_noData = noNoDataValue;
+  double m_noData = keepsValuesOutside;
   NumberKind m_numberKind = NumberKind::Measurements;
   Lazy<std::vector<PlacedSeed>> m_placedSeeds;
   // For each grid on which regions grow: the input's pixels, which many seeds need, and the regions.
@@ -123,7 +123,7 @@ HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
     if (fill != noFillValue) fills = {std::min(fills.low, fill), std::max(fills.high, fill)};
     return S_OK;
   }));
-  WarnOfCutResults(binding, fills);
+  WarnOfClippedResults(binding, fills);
   return S_OK;
 }
 
@@ -190,7 +190,7 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
   std::vector<WKSPoint> places = ListOf(seeds, &PlacedSeed::place);
   const auto& inputReference = m_input.raster->view.grid.reference;
   if (NeedProjecting(inputReference, grid.reference)) RETURN_IF_FAILED(Project(places, inputReference, grid.reference));
-  PointPair cell{grid.CellWidth(), grid.CellHeight()};  // in the input's reference, like the radii
+  NumberPair cell{grid.CellWidth(), grid.CellHeight()};  // in the input's reference, like the radii
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, inputReference, cell));
   for (std::size_t i = 0; i < seeds.size(); ++i) {
     const double radius = 2 * seeds[i].maxGrowthRadius / (cell.x + cell.y);

@@ -239,14 +239,14 @@ HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& o
   HRESULT result = E_NOTIMPL;
   VisitPixelType(out.Type(), [&]<class T>(T) {
     result = S_OK;
-    if (noData != noNoDataValue)
+    if (noData != keepsValuesOutside)
       for (std::int32_t band = 0; band < out.Bands(); ++band)
         std::fill_n(out.Pixels<T>(band), out.Count(), StoreValue<T>(noData, Store::TruncateWrap));
     for (const std::size_t i : nearbySeeds) {
       if (result = regionOf(i, region); Failed(result)) return;
       WriteRegion<T>(*region, seeds[i].fillValue, column, row, out);
     }
-    if (noData != noNoDataValue) MaskNoData<T>(noData, out);
+    if (noData != keepsValuesOutside) MaskNoData<T>(noData, out);
   });
   return result;
 }

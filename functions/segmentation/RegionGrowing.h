@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-inline constexpr double noFillValue = -1;    // a region takes the values of its seed's pixel
-inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep their values
+inline constexpr double noFillValue = -1;         // a region takes the values of its seed's pixel
+inline constexpr double keepsValuesOutside = -1;  // pixels outside all regions keep their values
 
 // A seed on the grid on which its region grows.
 struct RegionGrowSeed {

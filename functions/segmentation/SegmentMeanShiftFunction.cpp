@@ -88,9 +88,9 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   // Large segments have different colours in different tiles. So a raster with no more cells than four tiles is a
   // single tile: four tiles would be computed at the same time, and need as much memory.
-  PointPair RequiredBlockSize() const override {
+  NumberPair RequiredBlockSize() const override {
     const double columns = std::max(tileSide, m_inputGrid.columns), rows = std::max(tileSide, m_inputGrid.rows);
-    return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
+    return columns * rows <= 4.0 * tileSide * tileSide ? NumberPair{columns, rows} : NumberPair{tileSide, tileSide};
   }
 
  private:

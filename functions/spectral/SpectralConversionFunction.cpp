@@ -55,7 +55,7 @@ class SpectralConversionFunction final : public RasterFunction {
       const PixelRange sums = RangeOfSums(std::span(m_matrix).subspan(row * bands, bands), m_input.PixelType());
       range = {std::min(range.low, sums.low), std::max(range.high, sums.high)};
     }
-    WarnOfCutResults(binding, range);
+    WarnOfClippedResults(binding, range);
     return S_OK;
   }
 

@@ -129,7 +129,7 @@ class ConvolutionFunction final : public RasterFunction {
     if (!IsReal(view.pixelType)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     // A sharpened image may be clamped, because nothing is brighter than white.
     if (!keepsQuantity || !IsImage(*m_input.raster))
-      WarnOfCutResults(binding, RangeOfSums(kernel.weights, view.pixelType));
+      WarnOfClippedResults(binding, RangeOfSums(kernel.weights, view.pixelType));
     std::optional<Grid> mirrored;
     if (Args::MirrorEdges(binding)) mirrored = view.grid;
     view.filter = std::make_shared<KernelFilter>(std::move(kernel), mirrored);

@@ -29,18 +29,18 @@ std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pi
 // different conversions, some metres apart.
 struct CellGeometry {
   WKSPoint centre;  // in degrees
-  PointPair right, down;
+  NumberPair right, down;
 };
 
 CellGeometry CellGeometryOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPoint& lowerLeft,
                             const WKSPoint& lowerRight) {
   constexpr double wholeTurn = 360;
   const auto meanVector = [](const WKSPoint& a, const WKSPoint& toA, const WKSPoint& b, const WKSPoint& toB) {
-    return PointPair{(std::remainder(toA.x - a.x, wholeTurn) + std::remainder(toB.x - b.x, wholeTurn)) / 2,
-                     (toA.y - a.y + toB.y - b.y) / 2};
+    return NumberPair{(std::remainder(toA.x - a.x, wholeTurn) + std::remainder(toB.x - b.x, wholeTurn)) / 2,
+                      (toA.y - a.y + toB.y - b.y) / 2};
   };
-  const PointPair right = meanVector(upperLeft, upperRight, lowerLeft, lowerRight);
-  const PointPair down = meanVector(upperLeft, lowerLeft, upperRight, lowerRight);
+  const NumberPair right = meanVector(upperLeft, upperRight, lowerLeft, lowerRight);
+  const NumberPair down = meanVector(upperLeft, lowerLeft, upperRight, lowerRight);
   const WKSPoint centre{upperLeft.x + (right.x + down.x) / 2, upperLeft.y + (right.y + down.y) / 2};
 
   // Converts degrees to the same unit of length, because degrees of latitude and longitude differ on the ellipsoid.
@@ -53,7 +53,7 @@ CellGeometry CellGeometryOf(const WKSPoint& upperLeft, const WKSPoint& upperRigh
 // The geometry of the line of sight to a point.
 struct LineOfSight {
   double cosine = unknownNumber;  // of the incidence angle
-  PointPair toSatellite;          // of length 1
+  NumberPair toSatellite;         // of length 1
 };
 
 LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
@@ -107,7 +107,7 @@ void SumAround(const SAROceanUtil::TwoDimStorage<double>& gradients, std::int64_
 
 // Returns the direction across the strongest gradients, as a vector of length 1. Of the two opposite directions, it
 // takes the eastward one or, if both are on the meridian, north. NaN if there are no gradients.
-PointPair DirectionOf(double cosines, double sines, const CellGeometry& place) {
+NumberPair DirectionOf(double cosines, double sines, const CellGeometry& place) {
   if (cosines == 0 && sines == 0) return {unknownNumber, unknownNumber};
   const double steepest = std::atan2(sines, cosines) / 2;  // angle from the right, downwards
   const double right = -std::sin(steepest), down = std::cos(steepest);
@@ -117,7 +117,7 @@ PointPair DirectionOf(double cosines, double sines, const CellGeometry& place) {
   return {east / length, north / length};
 }
 
-double ValueOfChannel(PointPair wind, OceanWindExtractionOperator::OutputChannel channel) {
+double ValueOfChannel(NumberPair wind, OceanWindExtractionOperator::OutputChannel channel) {
   constexpr double rightAngle = 90;
   switch (channel) {
     case OceanWindExtractionOperator::Magnitude: return std::hypot(wind.x, wind.y);
@@ -247,7 +247,7 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
 }
 
 // Returns NaN if the wind model has no speed for this power.
-double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, const WKSPoint& place) const {
+double OceanWindExtractionOperator::SpeedOf(double power, NumberPair direction, const WKSPoint& place) const {
   const LineOfSight view = LineOfSightTo(place, m_geometry);
   const double squaredSine = 1 - view.cosine * view.cosine;
   if (m_calibrationOfImage == toviBetaNought) power *= std::sqrt(squaredSine);
@@ -279,7 +279,7 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
   RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     const auto width = static_cast<std::size_t>(out.Width());
     std::vector<double> cosines(width), sines(width), values(width);
-    std::vector<PointPair> winds(width);
+    std::vector<NumberPair> winds(width);
     for (std::int32_t row = firstRow; row < endRow; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       SumAround(gradients.cosines, row, cosines);
@@ -291,13 +291,13 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
         if (!(power > 0)) continue;
         const CellGeometry cell = CellGeometryOf(corners.At(column, row), corners.At(column + side, row),
                                                  corners.At(column, row + side), corners.At(column + side, row + side));
-        const PointPair direction = DirectionOf(cosines[i], sines[i], cell);
+        const NumberPair direction = DirectionOf(cosines[i], sines[i], cell);
         const double speed = SpeedOf(power, direction, cell.centre);
         winds[i] = {speed * direction.x, speed * direction.y};
       }
       for (std::int32_t band = 0; band < out.Bands(); ++band) {
         const OutputChannel channel = m_settings.bands[static_cast<std::size_t>(band)];
-        std::ranges::transform(winds, values.begin(), [&](PointPair wind) { return ValueOfChannel(wind, channel); });
+        std::ranges::transform(winds, values.begin(), [&](NumberPair wind) { return ValueOfChannel(wind, channel); });
         StorePixels(values.data(), out, band, std::int64_t{row} * out.Width(), out.Width(),
                     Store::RoundClamp.With(Store::NaN::Invalid));
       }

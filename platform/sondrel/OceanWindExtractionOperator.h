@@ -38,7 +38,7 @@ class OceanWindExtractionOperator {
   HRESULT ReadMeans(const Raster* reader, RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow,
                     Cells& means) const;
   HRESULT FindCorners(RadarUtil::ImagePlace place, Corners& corners) const;
-  double SpeedOf(double power, PointPair direction, const WKSPoint& place) const;
+  double SpeedOf(double power, NumberPair direction, const WKSPoint& place) const;
 
   Settings m_settings;
   SARGeometry m_geometry;

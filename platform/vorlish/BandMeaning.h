@@ -29,7 +29,7 @@ inline constexpr const char16_t* c_name_LooksLikeClasses = u"LooksLikeClasses";
 // Metadata item of a band or variable in a file: "NO" if the values are codes or directions, which must not be averaged
 // by resampling, "YES" if they are measurements, and "UNKNOWN" if neither is known. It is not a key property, because
 // it does not hold for values computed from the band.
-inline constexpr const char16_t* c_name_HasMeans = u"HasMeans";
+inline constexpr const char16_t* c_name_NumberKinds = u"HasMeans";
 
 // Attributes of a variable in a scientific file that have a meaning only together.
 struct AttributeGroup {

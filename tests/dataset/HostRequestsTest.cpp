@@ -321,7 +321,7 @@ TEST_F(HostRequests, BuildsPyramidsDownToASizeAndReportsItsLevels) {
 
   std::int32_t levels = 0;
   ComPtr<IRasterLODInfos> infos;
-  PointPair cell;
+  NumberPair cell;
   pyramid->get_PyramidLevel(&levels);
   EXPECT_EQ(levels, 2);
   ASSERT_EQ(plain->get_LODInfos(&infos), S_OK);

@@ -8,7 +8,7 @@ namespace tovi {
 // Returns the size along each axis of the other system. `across` and `down` lead from the cell's transformed centre to
 // the transformed centres of its right and lower neighbours. A rotated square keeps its size, while its bounding box
 // would be up to 41 % larger.
-inline PointPair SizeOnAxes(WKSPoint across, WKSPoint down) {
+inline NumberPair SizeOnAxes(WKSPoint across, WKSPoint down) {
   return {std::sqrt(across.x * across.x + down.x * down.x), std::sqrt(across.y * across.y + down.y * down.y)};
 }
 

@@ -251,14 +251,15 @@ HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection directi
   return S_OK;
 }
 
-HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direction, WKSPoint place, PointPair& cell) {
+HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direction, WKSPoint place,
+                          NumberPair& cell) {
   WKSPoint ends[] = {{place.x - cell.x / 2, place.y},
                      {place.x + cell.x / 2, place.y},
                      {place.x, place.y - cell.y / 2},
                      {place.x, place.y + cell.y / 2}};
   RETURN_IF_FAILED(transform.TransformPoints(direction, std::size(ends), ends));
   const auto distance = [](WKSPoint a, WKSPoint b) { return std::hypot(a.x - b.x, a.y - b.y); };
-  const PointPair transformed{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
+  const NumberPair transformed{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
   if (!(transformed.x > 0 && transformed.y > 0)) return E_FAIL;
   cell = transformed;
   return S_OK;

@@ -37,17 +37,17 @@ HRESULT Pnt::Clone(IClone** out) { return CopyToOut(Make<Pnt>(m_x, m_y), out); }
 HRESULT Pnt::Assign(IClone* source) {
   const ComPtr<IPnt> point = Query<IPnt>(source);
   if (!point) return E_INVALIDARG;
-  const PointPair coords = CoordsOf(point);
+  const NumberPair coords = CoordsOf(point);
   return SetCoords(coords.x, coords.y);
 }
 HRESULT Pnt::IsEqual(IClone* other, VARIANT_BOOL* out) {
   const ComPtr<IPnt> point = Query<IPnt>(other);
-  const PointPair coords = CoordsOf(point);
+  const NumberPair coords = CoordsOf(point);
   return SetOut(ToVariantBool(point && coords.x == m_x && coords.y == m_y), out);
 }
 
-PointPair CoordsOf(IPnt* point) {
-  PointPair coords;
+NumberPair CoordsOf(IPnt* point) {
+  NumberPair coords;
   if (point) {
     point->get_X(&coords.x);
     point->get_Y(&coords.y);

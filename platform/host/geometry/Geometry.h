@@ -69,10 +69,10 @@ class Pnt final : public Object<IPnt, IPersistStream, IClone> {
  private:
   double m_x, m_y;
 };
-struct PointPair {
+struct NumberPair {
   double x = 0, y = 0;
 };
-PointPair CoordsOf(IPnt* point);  // (0, 0) for null
+NumberPair CoordsOf(IPnt* point);  // (0, 0) for null
 
 enum toviGeometryType : std::int32_t {
   toviGeometryNull = 0,

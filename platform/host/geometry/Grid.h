@@ -23,7 +23,7 @@ Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, IS
               double rounding);
 
 // Like SnapGrid, but returns E_CELL_SIZE if there would be too many columns or rows.
-HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
+HRESULT CutIntoCells(const WKSEnvelope& extent, NumberPair cell, ISpatialReference* reference, double rounding,
                      Grid& out);
 inline constexpr TextView tooManyCells = u"The cells are too small: the output would have too many columns or rows.";
 

@@ -265,7 +265,7 @@ HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json) {
 }
 
 HRESULT WritePair(IPnt* pair, IJSONObject* json) {
-  const PointPair coords = CoordsOf(pair);
+  const NumberPair coords = CoordsOf(pair);
   RETURN_IF_FAILED(json->AddValue(u"x", Variant(coords.x)));
   return json->AddValue(u"y", Variant(coords.y));
 }
@@ -299,7 +299,7 @@ static HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& o
   out = nullptr;
   if (!sampleGeometry && !pair && !Query<ISpatialReference>(sample)) return S_OK;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
-  PointPair coords;
+  NumberPair coords;
   if (sampleGeometry) {
     ComPtr<IGeometry> geometry;
     if (json) ReadGeometry(json, CallGetter(sampleGeometry, &IGeometry::get_GeometryType), geometry);

@@ -56,7 +56,7 @@ static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> bey
 }
 
 // Moves each position by `distance`, but not beyond the first edge of the map.
-static HRESULT MoveWithinMap(std::span<WKSPoint> places, PointPair distance, ISpatialReference* degrees,
+static HRESULT MoveWithinMap(std::span<WKSPoint> places, NumberPair distance, ISpatialReference* degrees,
                              ISpatialReference* map) {
   constexpr std::size_t steps = 36;
   std::vector<WKSPoint> passed;

@@ -29,7 +29,7 @@ struct Step {
   bool HasImage() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
   // Returns the distance of the projected positions relative to `size`, on the axis where it is larger; infinite if one
   // is missing.
-  double Jump(PointPair size) const {
+  double Jump(NumberPair size) const {
     if (fromImage.IsEmpty() != toImage.IsEmpty()) return std::numeric_limits<double>::infinity();
     return std::fmax(std::fabs(toImage.x - fromImage.x) / size.x, std::fabs(toImage.y - fromImage.y) / size.y);
   }
@@ -40,7 +40,7 @@ using PointProjection = FunctionRef<HRESULT(std::span<WKSPoint>)>;
 
 // Extends the bounds to an edge of the map, like the date line or the horizon, that lies between the points of a step.
 // Bisects the step to find it.
-HRESULT ExtendToEdge(Step step, PointPair size, PointProjection toMap, WKSEnvelope& bounds) {
+HRESULT ExtendToEdge(Step step, NumberPair size, PointProjection toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
@@ -101,7 +101,7 @@ MapStretch::MapStretch(ISpatialReference* map)
   m_radius = m_isMercator ? atEquator : radius / metersPerUnit / (m_isEqualArea ? m_scaleAtEquator : 1);
 }
 
-PointPair MapStretch::At(double y) const {
+NumberPair MapStretch::At(double y) const {
   const double up = (y - m_equatorY) / m_radius;
   if (m_radius == 0 || !std::isfinite(up)) return {1, 1};
   if (m_isMercator) return {m_scaleAtEquator * std::cosh(up), m_scaleAtEquator * std::cosh(up)};
@@ -170,7 +170,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, PointProjection toMap, WK
   std::vector<WKSPoint> images = points;
   RETURN_IF_FAILED(toMap(images));
   out = BoundsOf(images);
-  const PointPair size{out.Width(), out.Height()};
+  const NumberPair size{out.Width(), out.Height()};
   for (std::size_t i = 0; i < points.size(); ++i)  // and the next points in its row and its column
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
@@ -233,13 +233,13 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
   return S_OK;
 }
 
-HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
+HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, NumberPair& cell) {
   if (!NeedProjecting(from, to)) return S_OK;
   const double globeWidth = WidthOfGlobe(to);
-  std::vector<PointPair> sizes;
-  const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
+  std::vector<NumberPair> sizes;
+  const auto measureAt = [&](std::span<const NumberPair> places) -> HRESULT {
     std::vector<WKSPoint> ends;  // ends of the cell's axes, at each position
-    for (const PointPair& place : places) {
+    for (const NumberPair& place : places) {
       const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
       ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});
     }
@@ -248,33 +248,33 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
       return WKSPoint{globeWidth > 0 ? std::remainder(b.x - a.x, globeWidth) : b.x - a.x, b.y - a.y};
     };
     for (std::size_t i = 0; i < ends.size(); i += 4) {
-      const PointPair size = SizeOnAxes(difference(ends[i], ends[i + 1]), difference(ends[i + 2], ends[i + 3]));
+      const NumberPair size = SizeOnAxes(difference(ends[i], ends[i + 1]), difference(ends[i + 2], ends[i + 3]));
       if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
     }
     return S_OK;
   };
   // The middle first, then the middles of the four quarters.
-  constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
+  constexpr NumberPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   RETURN_IF_FAILED(measureAt(places));
   if (sizes.empty()) {  // some tiles have only a corner on the globe
     constexpr int side = 20;
-    std::vector<PointPair> all;
+    std::vector<NumberPair> all;
     for (int i = 0; i < side * side; ++i) all.push_back({(i % side + 0.5) / side, (i / side + 0.5) / side});
     RETURN_IF_FAILED(measureAt(all));
   }
   if (sizes.empty()) return E_FAIL;
-  const PointPair middle = sizes.front();
-  const auto sizeOn = [&](double PointPair::*axis) {
+  const NumberPair middle = sizes.front();
+  const auto sizeOn = [&](double NumberPair::*axis) {
     constexpr double torn = 4;  // so many times the usual size: a pole or the edge of the map distorts the cell
     std::ranges::sort(sizes, {}, axis);
     const double usual = sizes[(sizes.size() - 1) / 2].*axis;
     return middle.*axis > torn * usual ? usual : middle.*axis;
   };
-  cell = {sizeOn(&PointPair::x), sizeOn(&PointPair::y)};
+  cell = {sizeOn(&NumberPair::x), sizeOn(&NumberPair::y)};
   return S_OK;
 }
 
-HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell) {
+HRESULT FitCells(const Grid& raster, ISpatialReference* to, NumberPair& cell) {
   cell = {raster.CellWidth(), raster.CellHeight()};
   RETURN_IF_FAILED(ProjectCellSize(raster.extent, raster.reference, to, cell));
   if (NeedProjecting(raster.reference, to)) cell.x = cell.y = std::sqrt(cell.x * cell.y);
@@ -289,7 +289,7 @@ int EpsgCodeOfUtmZone(const WKSEnvelope& degrees) {
 }
 
 HRESULT CompareCellAreas(const Grid& grid, const Grid& other, double& out) {
-  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  NumberPair cell{grid.CellWidth(), grid.CellHeight()};
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, other.reference, cell));
   out = cell.x * cell.y / (other.CellWidth() * other.CellHeight());
   return out > 0 ? S_OK : E_FAIL;

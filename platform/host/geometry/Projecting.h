@@ -26,12 +26,12 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
 // Converts a raster's cell size to another reference, as measured in the middle of its extent. If a pole or the edge of
 // the map distorts that cell, the result is the median of several cells. E_FAIL if no cell can be projected; `cell` is
 // then unchanged.
-HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
+HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, NumberPair& cell);
 
 // Returns the cell size for a raster in another reference: square cells of the same area on the ground, because
 // functions that use neighbouring cells, like those for terrain, work best with these. In its own reference, the raster
 // keeps its cells.
-HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
+HRESULT FitCells(const Grid& raster, ISpatialReference* to, NumberPair& cell);
 
 // Computes how many cells of `other` one cell of `grid` covers on the ground, for grids in any references. E_FAIL if
 // its size is unknown.
@@ -50,7 +50,7 @@ class MapStretch {
  public:
   explicit MapStretch(ISpatialReference* map);
 
-  PointPair At(double y) const;  // 1 on other maps
+  NumberPair At(double y) const;  // 1 on other maps
 
  private:
   bool m_isMercator = false, m_isEqualArea = false;

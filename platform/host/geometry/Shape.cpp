@@ -539,7 +539,7 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
   return S_OK;
 }
 
-ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair cellSize,
+ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, NumberPair origin, NumberPair cellSize,
                                   ISpatialReference* reference) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   const auto toMap = [=](std::span<WKSPoint> points) -> HRESULT {
@@ -549,8 +549,8 @@ ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair
   return shape ? MakeGeometry(MoveVertices(*shape, toMap).get(), reference) : nullptr;
 }
 
-ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
-  constexpr PointPair keepsSize{1, -1};  // ShapeFromPixels counts rows downwards
+ComPtr<IGeometry> MoveShape(IGeometry* source, NumberPair offset) {
+  constexpr NumberPair keepsSize{1, -1};  // ShapeFromPixels counts rows downwards
   return ShapeFromPixels(source, offset, keepsSize, ReferenceOf(source));
 }
 

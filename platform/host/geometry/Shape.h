@@ -92,10 +92,10 @@ class ShapeProjector {
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
                  ISpatialReference* reference, ComPtr<IGeometry>& out);
 // Returns a copy that is moved east and north by `offset`; null for null.
-ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset);
+ComPtr<IGeometry> MoveShape(IGeometry* source, NumberPair offset);
 // Converts a shape from columns and rows to map coordinates. `origin` is the upper left corner of the first pixel. Null
 // for null.
-ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair cellSize,
+ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, NumberPair origin, NumberPair cellSize,
                                   ISpatialReference* reference);
 
 }  // namespace tovi

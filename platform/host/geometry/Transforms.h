@@ -100,6 +100,6 @@ ComPtr<ISpatialReference> MapReferenceOf(IGeodataXform* transform);  // null for
 // then unchanged.
 HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection direction, WKSEnvelope& extent);
 // Transforms the width and height of the cell whose centre is `place`. E_FAIL if that is not possible.
-HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direction, WKSPoint place, PointPair& cell);
+HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direction, WKSPoint place, NumberPair& cell);
 
 }  // namespace tovi

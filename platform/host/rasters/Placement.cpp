@@ -69,11 +69,11 @@ HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
   return S_OK;
 }
 
-PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
+NumberPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
   if (!m_needsProjecting && !m_transform)
     return {m_grid.CellWidth() / m_native.CellWidth(), m_grid.CellHeight() / m_native.CellHeight()};
   // The centre alone is not enough: it may be a pole, where a cell covers all longitudes.
-  constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
+  constexpr NumberPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   const auto cut = [](std::int64_t& first, std::int32_t& count, std::int32_t cells) {
     const std::int64_t end = std::min<std::int64_t>(first + count, cells), start = std::max<std::int64_t>(first, 0);
     if (start >= end) return;  // readers may request pixels around the raster
@@ -83,24 +83,24 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   cut(column, width, m_grid.columns);
   cut(row, height, m_grid.rows);
   std::vector<WKSPoint> points;  // for each place: its position, and those of the next cells to the right and below
-  for (const PointPair& place : std::span(places).first(m_isAxisAligned ? 1 : std::size(places))) {
+  for (const NumberPair& place : std::span(places).first(m_isAxisAligned ? 1 : std::size(places))) {
     const double x = static_cast<double>(column) + std::floor(place.x * width);
     const double y = static_cast<double>(row) + std::floor(place.y * height);
     points.insert(points.end(), {{x, y}, {x + 1, y}, {x, y + 1}});
   }
   constexpr double unknown = std::numeric_limits<double>::infinity();
-  PointPair fewest{unknown, unknown};
+  NumberPair fewest{unknown, unknown};
   if (Failed(TransformExactly(points))) return {1, 1};
   for (std::size_t i = 0; i < points.size(); i += 3) {
     const WKSPoint place = points[i], right = points[i + 1], below = points[i + 2];
-    const PointPair size = SizeOnAxes({right.x - place.x, right.y - place.y}, {below.x - place.x, below.y - place.y});
+    const NumberPair size = SizeOnAxes({right.x - place.x, right.y - place.y}, {below.x - place.x, below.y - place.y});
     if (std::isfinite(size.x + size.y)) fewest = {std::min(fewest.x, size.x), std::min(fewest.y, size.y)};
   }
-  return std::isfinite(fewest.x) ? fewest : PointPair{1, 1};
+  return std::isfinite(fewest.x) ? fewest : NumberPair{1, 1};
 }
 
 double Placement::CellsPerPixel() const {
-  const PointPair cell = CellSize(0, 0, m_grid.columns, m_grid.rows);
+  const NumberPair cell = CellSize(0, 0, m_grid.columns, m_grid.rows);
   return std::min(cell.x, cell.y);
 }
 

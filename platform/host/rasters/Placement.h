@@ -41,7 +41,7 @@ class Placement {
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
   // Returns how many native columns and rows the smallest pixel in the window covers; (1, 1) if no pixel has a
   // position.
-  PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
+  NumberPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
   // Returns how many native cells a pixel of the raster covers, along the axis with fewer cells.
   double CellsPerPixel() const;
 

@@ -27,7 +27,7 @@ Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, IS
           reference};
 }
 
-HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
+HRESULT CutIntoCells(const WKSEnvelope& extent, NumberPair cell, ISpatialReference* reference, double rounding,
                      Grid& out) {
   constexpr double most = std::numeric_limits<std::int32_t>::max() - 1;
   const bool isFinite = std::isfinite(cell.x) && std::isfinite(cell.y);
@@ -107,9 +107,9 @@ NarrowType RasterView::CommonNarrowType() const {
     const BasicRasterDataset::Description& about = band.dataset->About();
     join(wideType, about.pixelType);
     join(result.type, about.narrow.type == rstUnknown ? about.pixelType : about.narrow.type);
-    result.lacks = std::max(result.lacks, about.narrow.lacks);
+    result.limitation = std::max(result.limitation, about.narrow.limitation);
   }
-  return result.lacks == TypeLimitation::Nothing || wideType != pixelType ? NarrowType() : result;
+  return result.limitation == TypeLimitation::Nothing || wideType != pixelType ? NarrowType() : result;
 }
 
 bool RasterView::HasCellsOfDatasets() const {
@@ -288,7 +288,7 @@ HRESULT CutToDataset(const RasterView& view, const Grid& native, std::int64_t co
   if (Succeeded(Project(box, view.grid.reference, native.reference)) && native.extent.Contains(box)) return S_OK;
 
   const Placement placement(view, native);
-  const PointPair pixel = placement.CellSize(column, row, block.Width(), block.Height());
+  const NumberPair pixel = placement.CellSize(column, row, block.Width(), block.Height());
   const double reach = TakesAllCells(view.resampling) ? 0.5 : 0;  // reach on each side of a pixel's centre
   const double beyondX = reach * pixel.x + cellTolerance, beyondY = reach * pixel.y + cellTolerance;
   Places places;
@@ -409,7 +409,7 @@ HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row
     RETURN_IF_FAILED(ReadAtOnce(narrow, column, row, *read, readsOutside));
     return Convert(*read, block);
   }
-  const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
+  const NumberPair margin = view.filter ? view.filter->Margin() : NumberPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool isDirect = view.pixelType == block.Type() && dx == 0 && dy == 0;
   if (isDirect) {
@@ -451,7 +451,7 @@ HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, b
 
 HRESULT Raster::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
   return Guard([&] {
-    const PointPair pixels = CoordsOf(size);
+    const NumberPair pixels = CoordsOf(size);
     return CopyToOut(PixelBlock::Create(static_cast<std::int32_t>(pixels.x), static_cast<std::int32_t>(pixels.y),
                                         BandCount(), view.pixelType),
                      out);
@@ -461,7 +461,7 @@ HRESULT Raster::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
 HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!pixels || !topLeft) return E_INVALIDARG;
-  const PointPair at = CoordsOf(topLeft);
+  const NumberPair at = CoordsOf(topLeft);
   return Guard([&] { return Read(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *pixels); });
 }
 

@@ -52,7 +52,7 @@ struct PixelFilter {
   virtual ~PixelFilter() = default;
   // Number of pixels on each side of a block that the filter needs in addition. The raster reads them, and crops them
   // afterwards.
-  virtual PointPair Margin() const { return {}; }
+  virtual NumberPair Margin() const { return {}; }
   virtual HRESULT Transform(PixelBlock& block, const Place& place) const = 0;
 };
 

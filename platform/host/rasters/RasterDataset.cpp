@@ -282,7 +282,7 @@ HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlo
   const ComPtr<Raster> view = Query<Raster>(raster);
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!view || !pixels || !topLeft) return E_INVALIDARG;
-  const PointPair at = CoordsOf(topLeft);
+  const NumberPair at = CoordsOf(topLeft);
   return Guard([&] {
     CleanRead read(*pixels);  // clears invalid pixels, which contain old memory contents
     return read.End(ReadPixels(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *view, *pixels));

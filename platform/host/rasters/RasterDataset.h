@@ -181,8 +181,8 @@ enum class TypeLimitation {
   Fractions,         // fractions of a new quantity, like a quotient
 };
 struct NarrowType {
-  rstPixelType type = rstUnknown;                  // of the function, or of the input that it passes on
-  TypeLimitation lacks = TypeLimitation::Nothing;  // what this type cannot hold
+  rstPixelType type = rstUnknown;                       // of the function, or of the input that it passes on
+  TypeLimitation limitation = TypeLimitation::Nothing;  // what this type cannot hold
 };
 
 // The properties of pixels, as declared by their file, or by their function when it is bound.
@@ -235,7 +235,7 @@ class BasicRasterDataset
     bool isUnbounded = false;     // a constant in place of a raster, so it has no edge
     // Size of the tiles in which the pixels, or those behind them, are always computed or decompressed, whatever a
     // reader requests; 0 if there are none.
-    PointPair tileSize;
+    NumberPair tileSize;
     // Only a compressed file behind the pixels has these tiles. A function above it can compute single rows.
     bool hasCompressedTiles = false;
     // The slices, for pixels with further dimensions than the map's; null for all others. Not modified after it is set.

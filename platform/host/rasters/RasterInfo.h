@@ -38,7 +38,7 @@ struct ISimpleRasterLODInfoImpl : Interface<> {
 };
 
 // Creates the levels of a stored raster: its own cell size and those of its overviews, from fine to coarse.
-ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<PointPair> cellSizes);
+ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<NumberPair> cellSizes);
 
 struct IRasterInfo : Interface<> {
   static constexpr GUID iid = "94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A"_guid;

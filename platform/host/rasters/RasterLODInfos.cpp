@@ -9,7 +9,7 @@ constexpr PersistedClass about{"94731FD9-83E6-43A6-908F-AD3592A9A9A0"_guid, u"Ra
 
 class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
  public:
-  explicit RasterLODInfos(std::vector<PointPair> cellSizes = {})
+  explicit RasterLODInfos(std::vector<NumberPair> cellSizes = {})
       : Persisted(about), m_cellSizes(std::move(cellSizes)) {}
 
   HRESULT get_BaseLevel(std::int32_t* out) override { return SetOut(0, out); }
@@ -17,7 +17,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (level < 0 || level >= std::ssize(m_cellSizes)) return E_FAIL;
-    const PointPair& size = m_cellSizes[static_cast<std::size_t>(level)];
+    const NumberPair& size = m_cellSizes[static_cast<std::size_t>(level)];
     *x = size.x;
     *y = size.y;
     return S_OK;
@@ -29,7 +29,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     std::int32_t found = m_cellSizes.empty() ? -1 : 0;
     double widest = 0;
     for (std::size_t level = 0; level < m_cellSizes.size(); ++level) {
-      const PointPair& size = m_cellSizes[level];
+      const NumberPair& size = m_cellSizes[level];
       if (size.x > x * tolerance || size.y > y * tolerance || size.x < widest) continue;
       found = static_cast<std::int32_t>(level);
       widest = size.x;
@@ -41,7 +41,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     WKSEnvelope projected = original;
     if (!(original.Width() > 0 && original.Height() > 0)) return E_INVALIDARG;
     RETURN_IF_FAILED(Project(projected, ReferenceOf(extent), reference));
-    for (PointPair& size : m_cellSizes)
+    for (NumberPair& size : m_cellSizes)
       size = {size.x * projected.Width() / original.Width(), size.y * projected.Height() / original.Height()};
     return S_OK;
   }
@@ -55,7 +55,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
 
   void Persist(Archive& archive) override {
     std::vector<double> numbers;
-    for (const PointPair& size : m_cellSizes) numbers.insert(numbers.end(), {size.x, size.y});
+    for (const NumberPair& size : m_cellSizes) numbers.insert(numbers.end(), {size.x, size.y});
     ComPtr<IDoubleArray> sizes = MakeDoubleArray(numbers);
     archive(u"CellSizes", sizes, u"ArrayOfDouble");
     if (!archive.reads) return;
@@ -65,12 +65,12 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
   }
 
  private:
-  std::vector<PointPair> m_cellSizes;  // of level 0, 1, …
+  std::vector<NumberPair> m_cellSizes;  // of level 0, 1, …
 };
 
 }  // namespace
 
-ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<PointPair> cellSizes) {
+ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<NumberPair> cellSizes) {
   return Make<RasterLODInfos>(std::move(cellSizes));
 }
 

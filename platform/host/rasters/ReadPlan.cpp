@@ -163,7 +163,7 @@ rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {
 }
 
 std::int32_t LevelFor(const RasterView& view, const BasicRasterDataset& dataset, rstResamplingTypes method,
-                      PointPair cell) {
+                      NumberPair cell) {
   const Description& about = dataset.About();
   if (!MayUseOverviews(view, about)) return 0;
   // A function's overviews already contain means, unless it decides about each pixel.

@@ -35,6 +35,6 @@ rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band);
 // Returns the overview whose cells are resampled by this method; 0 is the full resolution. `cell` is the number of
 // native columns and rows that a pixel covers.
 std::int32_t LevelFor(const RasterView& view, const BasicRasterDataset& dataset, rstResamplingTypes method,
-                      PointPair cell);
+                      NumberPair cell);
 
 }  // namespace tovi

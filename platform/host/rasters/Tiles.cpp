@@ -144,7 +144,7 @@ TileSize ChooseBlockSize(const Raster& raster, TileSize smallest) {
     side = std::max(side, static_cast<std::int32_t>(std::ceil(std::min(tile, most) / step)) * step);
   };
   for (const BandOf& band : raster.view.bands) {
-    const PointPair tile = band.dataset->About().tileSize;
+    const NumberPair tile = band.dataset->About().tileSize;
     cover(tile.x, smallest.width, blocks.width);
     cover(tile.y, smallest.height, blocks.height);
   }

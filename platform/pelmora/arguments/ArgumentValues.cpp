@@ -488,7 +488,7 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   const HRESULT result = ReadMembers(json, u"RasterInfo", out);
   const auto info = ObjectOf<IRasterInfo>(out);
   if (info) PutReferenceOfExtent(*info);
-  if (const PointPair size = CoordsOf(CallGetter(info, &IRasterInfo::get_CellSize)); size.x < 0 || size.y < 0)
+  if (const NumberPair size = CoordsOf(CallGetter(info, &IRasterInfo::get_CellSize)); size.x < 0 || size.y < 0)
     return ChainError(E_INVALIDARG, u"RasterInfo", {}, u"Cells have a negative size.");
   return result;
 }

@@ -54,7 +54,7 @@ struct FunctionClass {
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host requests another one
   double processingCost = 1;            // per pixel, relative to an ordinary function
   // Columns and rows of the blocks that it computes most efficiently; 0 if it does not matter.
-  PointPair workingBlockSize = {};
+  NumberPair workingBlockSize = {};
   // Whether pixels depend on the block in which they are computed. Datasets then compute whole blocks of that size,
   // counted from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;

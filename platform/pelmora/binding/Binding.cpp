@@ -253,8 +253,9 @@ NarrowType Binding::TypeWithoutWideningInChain() const {
   if (!input || !isOfInput || input->view.pixelType != (ofOutput.type == rstUnknown ? PixelType() : ofOutput.type))
     return ofOutput;
   const NarrowType ofInput = input->view.CommonNarrowType();
-  const NarrowType known =
-      ofInput.type == rstUnknown ? ofOutput : NarrowType{ofInput.type, std::max(ofOutput.lacks, ofInput.lacks)};
+  const NarrowType known = ofInput.type == rstUnknown
+                               ? ofOutput
+                               : NarrowType{ofInput.type, std::max(ofOutput.limitation, ofInput.limitation)};
   const bool isWidest = PixelType() == rstF64 && ofOutput.type == rstUnknown && RequestedType() == rstUnknown;
   if (!isWidest || !AreOfInput(m_output.values)) return known;
   // Formulas read 32-bit codes as F64. If they only choose among codes, the results are still integers.
@@ -266,7 +267,7 @@ NarrowType Binding::TypeWithoutWideningInChain() const {
       const bool isNarrow = about.narrow.type != rstUnknown;
       const rstPixelType type = isNarrow ? about.narrow.type : about.pixelType;
       if (!IsInteger(type) || !(isNarrow || about.isUnbounded || raster->view.HoldsCodes(band))) return known;
-      chosen = {CommonPixelType(chosen.type, type), std::max(chosen.lacks, about.narrow.lacks)};
+      chosen = {CommonPixelType(chosen.type, type), std::max(chosen.limitation, about.narrow.limitation)};
     }
   return IsInteger(chosen.type) ? chosen : known;
 }
@@ -325,7 +326,7 @@ bool Binding::ShowsOtherSpectrum() const {
   return values == ResultValues::FromFormula && !DescribeTheSame(operands);
 }
 
-OutputDescription Binding::FinishDescription(PointPair tileSize) {
+OutputDescription Binding::FinishDescription(NumberPair tileSize) {
   if (const std::optional<String>& unit = m_output.unit) {
     State(wholeRaster, &BandFacts::unit, *unit);
     for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(*unit));

@@ -24,7 +24,7 @@ class Binding final : public DescribedOutput {
   // Whether the inputs must be bound again, with the requested pixel type or with unpacked values.
   bool PassesTypeToInputs() const;
   bool NeedsUnpackedInputs() const;
-  OutputDescription FinishDescription(PointPair tileSize);  // `tileSize` is that of the function; 0 if it has none
+  OutputDescription FinishDescription(NumberPair tileSize);  // `tileSize` is that of the function; 0 if it has none
 
   bool ShowsTypeDependentChain() const;
   std::span<const AttributeGroup> FindUntrueAttributes() const;

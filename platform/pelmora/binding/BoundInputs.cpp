@@ -45,7 +45,7 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
 HRESULT BoundInputs::ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const {
   const NarrowType narrow = raster.view.CommonNarrowType();
   if (raster.view.pixelType <= widest || narrow.type == rstUnknown || narrow.type > widest) return S_OK;
-  if (narrow.lacks == TypeLimitation::Fractions)
+  if (narrow.limitation == TypeLimitation::Fractions)
     Warn(
         u"Fractions are rounded, because whole numbers are needed. To truncate them, use LocalOperation with "
         u"Operation=Integer.");

@@ -11,7 +11,7 @@
 namespace tovi {
 
 // Sets a grid of the function's own, which lies on the map without a transform.
-static void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
+static void PutCells(IRasterInfo3& info, const WKSEnvelope& box, NumberPair cell, ISpatialReference* reference,
                      const Output& output) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
   info.put_GeodataXform(MakeIdentityTransform(reference));
@@ -95,7 +95,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
     if (const HRESULT result = Project(box, ReferenceOf(bounds), reference); Failed(result))
       return Refuse(/*argument=*/nullptr, result);
   }
-  PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
+  NumberPair cell = cellSize ? CoordsOf(cellSize) : NumberPair{};
   if (!(cell.x > 0 && cell.y > 0)) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
   if (!(cell.x > 0)) return Refuse(/*argument=*/nullptr, E_CELL_SIZE);
   // The extent of a line or a point has no width or height, so one cell is centred on it.
@@ -135,7 +135,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   // The new slices may contain what this Bind has found to be untrue.
   RemoveVariableAttributes(m_untrueVariableAttributes);
   if (const auto& grid = output.grid) {
-    const PointPair cell{grid->CellWidth(), grid->CellHeight()};
+    const NumberPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(/*argument=*/nullptr, E_CELL_SIZE);
     PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
@@ -174,11 +174,11 @@ bool DescribedOutput::MayChooseType() const {
   return HostOptions::Include(HostOptions::ChoosesTypes) && RequestedType() == rstUnknown;
 }
 
-bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
+bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation limitation) const {
   if (!MayChooseType()) return false;
   const rstPixelType narrowType = PixelTypeBeforeWidening();
   m_pixelType = m_typeBeforeWidening.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
-  m_typeBeforeWidening = {narrowType, std::max(m_typeBeforeWidening.lacks, lacks)};
+  m_typeBeforeWidening = {narrowType, std::max(m_typeBeforeWidening.limitation, limitation)};
   return true;
 }
 
@@ -205,9 +205,9 @@ void DescribedOutput::MakeRoomForFractions() {
   const bool areMeans = m_output.values == ResultValues::SameQuantity;
   const ComPtr<Raster>& source = m_keyProperties.Source();
   const bool isBlurredImage = areMeans && source && IsImage(*source);
-  const TypeLimitation lacks = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  const TypeLimitation limitation = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
   const rstPixelType type = AnyBand(m_openedRasters, NeedsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
-  if (!isBlurredImage && RequestWiderType(type, lacks)) return;
+  if (!isBlurredImage && RequestWiderType(type, limitation)) return;
   m_givesFractionsToFloatReaders = Part() != ExpressionPart::None;  // the next step of the expression reads them
   if (!m_givesFractionsToFloatReaders && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
 }

@@ -70,9 +70,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType PixelType() const;
   // Whether functions choose a pixel type that suits their results (HostOptions).
   bool MayChooseType() const;
-  // After Describe: gives the output a wider pixel type; `lacks` is what the function's own type cannot hold. Returns
-  // false if MayChooseType is false.
-  bool RequestWiderType(rstPixelType type, TypeLimitation lacks) const;
+  // After Describe: gives the output a wider pixel type; `limitation` is what the function's own type cannot hold.
+  // Returns false if MayChooseType is false.
+  bool RequestWiderType(rstPixelType type, TypeLimitation limitation) const;
   // After Describe: results of a formula need no more digits than its inputs have. If MayChooseType is true, files
   // store F64 as F32 if all results fit.
   void LimitPrecision(std::span<const ComPtr<Raster>> inputs) const;

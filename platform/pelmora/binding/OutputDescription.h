@@ -24,7 +24,7 @@ constexpr bool AreNewValues(ResultValues values) { return values != ResultValues
 
 // The size of the blocks in which a bound function must be read, or in which its input is computed; 0 if any will do.
 struct FunctionTiles {
-  PointPair size;
+  NumberPair size;
   bool areRequiredByFunction = false;  // and not by its input
   bool areCompressed = false;          // tiles of a compressed file
 };

@@ -239,7 +239,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
-  const PointPair at = CoordsOf(topLeft);
+  const NumberPair at = CoordsOf(topLeft);
   const HostOptions host(m_hostOptions);  // for inputs that are opened now
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_bindResult.keyProperties.describedBy;
@@ -263,7 +263,7 @@ OutputDescription DescribeOutputOf(IRasterFunction* function) {
   description.values = ResultValues::FromUser;
   const ComPtr<IPnt> blockSize =
       CallGetter(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
-  if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1)
+  if (const NumberPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1)
     description.tiles = {.size = size, .areRequiredByFunction = true};
   return description;
 }

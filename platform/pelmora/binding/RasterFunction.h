@@ -20,7 +20,7 @@ class RasterFunction {
   // Returns whether the pixels of this variable of the input are passed on unchanged.
   virtual bool PassesOnVariable(const String& /*variable*/) const { return false; }
   // Returns the size of the blocks that must be computed as a whole; 0 if any size will do.
-  virtual PointPair RequiredBlockSize() const { return {}; }
+  virtual NumberPair RequiredBlockSize() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
   virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
 };

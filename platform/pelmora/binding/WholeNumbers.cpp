@@ -24,7 +24,7 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
 }
 
 // There is no warning if the host has requested an integer type.
-void WarnOfCutResults(const Binding& binding, PixelRange results) {
+void WarnOfClippedResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.PixelTypeBeforeWidening();
   const PixelRange held = QueryMinMax(type);
   if (!IsInteger(type) || IsInteger(binding.RequestedType())) return;
@@ -51,7 +51,7 @@ PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
 }
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_t count) {
-  WarnOfCutResults(binding, {0, static_cast<double>(count) * QueryMinMax(ofInputs).high});
+  WarnOfClippedResults(binding, {0, static_cast<double>(count) * QueryMinMax(ofInputs).high});
 }
 
 }  // namespace tovi

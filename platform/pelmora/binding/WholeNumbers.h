@@ -13,13 +13,13 @@ void WarnOfLostFractions(const BoundArguments& binding, TextView advice = {});
 
 // Call this after Describe. If the output has an integer type that cannot hold results in this range, takes a wider
 // type or warns.
-void WarnOfCutResults(const Binding& binding, PixelRange results);
+void WarnOfClippedResults(const Binding& binding, PixelRange results);
 
 // Returns the range of the sum of such pixels, each multiplied by one of the weights.
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels);
 
 inline constexpr std::size_t manyNumbers = 1000;  // assumed if it is unknown how many values are added
-// Calls WarnOfCutResults with the range of the sum of `count` values of the inputs' type. Call this after Describe.
+// Calls WarnOfClippedResults with the range of the sum of `count` values of the inputs' type. Call this after Describe.
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_t count = manyNumbers);
 
 }  // namespace tovi

@@ -106,7 +106,7 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
   });
 }
 
-std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
+std::vector<String> FilesOfCatalogs(std::vector<String> paths, TextView target) {
   const std::vector<String> nameParts = NamePartsOfRelatedFiles(target);
   std::set<String> seen, files;
   while (!paths.empty()) {
@@ -172,7 +172,7 @@ HRESULT IdentifyPixels(IUnknown* object, String& out) {
     RETURN_IF_FAILED(AddPathsOfChains(paths));
     const ComPtr<IStream> stamps = CreateMemoryStream();
     for (const String& path : paths) RETURN_IF_FAILED(WriteStamps(path, stamps));
-    for (const String& item : FilesOfItems(paths)) RETURN_IF_FAILED(WriteStamps(item, stamps));
+    for (const String& item : FilesOfCatalogs(paths)) RETURN_IF_FAILED(WriteStamps(item, stamps));
     out = source + u"-" + GetDigest(stamps);
     return S_OK;
   });
@@ -191,7 +191,7 @@ std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
     if (IsFolder(path)) files.push_back(path);
     std::ranges::move(AllFilesOf(path, nameParts), std::back_inserter(files));
   }
-  std::ranges::move(FilesOfItems(std::move(paths), target), std::back_inserter(files));
+  std::ranges::move(FilesOfCatalogs(std::move(paths), target), std::back_inserter(files));
   return files;
 }
 

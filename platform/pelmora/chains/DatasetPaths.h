@@ -21,7 +21,7 @@ TextView SourceIdentityIn(TextView identity);
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a
 // target, returns only those that may be affected when it is written.
-std::vector<String> FilesOfItems(std::vector<String> paths, TextView target = {});
+std::vector<String> FilesOfCatalogs(std::vector<String> paths, TextView target = {});
 // Returns a copy of the object, in which `newPath` replaces each path. The original is not changed, and pixels in
 // memory are shared.
 HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String& path)>& newPath,

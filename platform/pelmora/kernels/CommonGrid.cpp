@@ -32,7 +32,7 @@ static void AlignLongitudes(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentT
 }
 
 // Combines the cell size so far with that of the next raster, which is number `count`.
-static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType, double count) {
+static NumberPair CombineCells(NumberPair soFar, NumberPair next, std::int32_t cellsizeType, double count) {
   switch (cellsizeType) {
     case toviCellsizeSmallest: return {std::min(soFar.x, next.x), std::min(soFar.y, next.y)};
     case toviCellsizeLargest: return {std::max(soFar.x, next.x), std::max(soFar.y, next.y)};
@@ -43,18 +43,18 @@ static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cell
 
 // Cells of the same size differ by some percent after projection, and cells in degrees become narrower towards the
 // poles. Rounded sizes differ as much: 0.0001 degrees are used for 10 m, but are 11 m.
-static bool HaveSameNominalSize(const PointPair& cell, const PointPair& other) {
+static bool HaveSameNominalSize(const NumberPair& cell, const NumberPair& other) {
   constexpr double largestRatio = 1.15;
   const auto agree = [](double a, double b) { return std::max(a, b) < largestRatio * std::min(a, b); };
   return agree(cell.x, other.x) || agree(cell.y, other.y);
 }
 
-static PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
+static NumberPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
 
 // Returns the raster's cell size on the common map. If another raster is already on this map, and its cell size only
 // differs because of the projection, returns that size, so that the other raster is not resampled unnecessarily.
 static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference,
-                         PointPair& out) {
+                         NumberPair& out) {
   out = CellOf(grid);
   if (!NeedProjecting(grid.reference, reference)) return S_OK;
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, out));
@@ -157,9 +157,9 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
   std::vector<const Grid*> onMap;
   for (const ComPtr<Raster>& raster : rasters)
     if (const Grid& grid = raster->view.grid; !NeedProjecting(grid.reference, reference)) onMap.push_back(&grid);
-  PointPair cell{};
+  NumberPair cell{};
   for (std::size_t i = 0; i < rasters.size(); ++i) {
-    PointPair ownCell;
+    NumberPair ownCell;
     RETURN_IF_FAILED(CellOnMap(rasters[i]->view.grid, onMap, reference, ownCell));
     cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType, static_cast<double>(i + 1));
   }

@@ -47,7 +47,7 @@ class KernelFilter final : public PixelFilter {
   explicit KernelFilter(Kernel kernel, const std::optional<Grid>& mirrored = {})
       : m_kernel(std::move(kernel)), m_mirroredGrid(mirrored) {}
 
-  PointPair Margin() const override { return {m_kernel.columns / 2 + 0.0, m_kernel.rows / 2 + 0.0}; }  // whole cells
+  NumberPair Margin() const override { return {m_kernel.columns / 2 + 0.0, m_kernel.rows / 2 + 0.0}; }  // whole cells
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
 
  private:

@@ -29,7 +29,7 @@ struct SurfaceGradient {
     return {east - west, south - north};
   }
   // Corrects for maps that show the cells larger than they are on the ground.
-  SurfaceGradient Stretched(const PointPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
+  SurfaceGradient Stretched(const NumberPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
   // If one cell is missing, its sides are computed from their other cells. Empty if more are missing.
   static std::optional<SurfaceGradient> OfIncomplete(const Window& z, const IncompleteWindow& gap);
 };
@@ -49,7 +49,7 @@ struct SurfaceCurvature {
       if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
     return Of(z);
   }
-  SurfaceCurvature Stretched(const PointPair& stretch) const {
+  SurfaceCurvature Stretched(const NumberPair& stretch) const {
     return {x * stretch.x * stretch.x, y * stretch.y * stretch.y, mixedDifference * stretch.x * stretch.y,
             east * stretch.x, north * stretch.y};
   }
@@ -70,7 +70,7 @@ namespace detail {
 struct SurfaceRow {
   const double *above, *here, *below;
   std::int32_t row, width;
-  PointPair stretch;
+  NumberPair stretch;
   std::span<const IncompleteWindow> gaps;
   double* results;
   BitMask mask;  // of the block
@@ -85,7 +85,7 @@ HRESULT MapSurfaceRows(const Input& input, const Request& request, PixelBlock& o
 
 template <class Surface, class Formula>
 ALSO_FOR_AVX2 void MapFullWindows(const SurfaceRow& line, const Formula& formula, double* __restrict results) {
-  const PointPair stretch = line.stretch;
+  const NumberPair stretch = line.stretch;
   for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).Stretched(stretch));
 }
 

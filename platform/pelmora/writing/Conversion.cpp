@@ -119,7 +119,7 @@ bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path
   if (format.Is("GTiff") || format.Is("HFA")) return true;
   const auto compare = [&] {
     // Text files have enough digits, but many programs read them in single precision.
-    const double rounding = format.IsText() ? std::numeric_limits<float>::epsilon() : 0;
+    const double rounding = format.StoresNumbersAsText() ? std::numeric_limits<float>::epsilon() : 0;
     const HRESULT result = HaveSamePixels(FromFileName(plain.string()), FromFileName(file.string()), rounding);
     if (Failed(result)) throw ResultError(result);
     return result == S_OK;

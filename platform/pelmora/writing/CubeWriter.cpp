@@ -117,7 +117,7 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   layer.grid = WindowOf(shown.grid, window);
   const NarrowType narrow = shown.CommonNarrowType();
   // If the narrow type lacks only range, it is sufficient unless there are large values.
-  const bool usesNarrowerType = rules.triesNarrowerType && narrow.lacks == TypeLimitation::Range;
+  const bool usesNarrowerType = rules.triesNarrowerType && narrow.limitation == TypeLimitation::Range;
   const rstPixelType type = usesNarrowerType ? narrow.type : shown.pixelType;
   // GDAL has no type for the format's signed bytes.
   layer.type = rules.needWiderType || type == rstS8 ? WiderIntegerType(type) : type;
@@ -643,7 +643,7 @@ class CubeWriter {
     const ComPtr<IPropertySet> attributes = MakePropertySet();
     for (const auto& [name, value] : ValuesOf(variable.properties.Set())) {
       // Properties from the source of a single variable are only written if they still apply to the raster.
-      const bool isOfRaster = EqualNoCase(name, c_name_HasMeans);
+      const bool isOfRaster = EqualNoCase(name, c_name_NumberKinds);
       if (!isOfRaster && (m_layers.size() > 1 || !IsPixelFactOfBand(name)))
         attributes->SetProperty(name.c_str(), value);
     }
@@ -659,7 +659,7 @@ class CubeWriter {
         .isMissing = [&](double number) { return number == layer.noData; },
         .haveNames = PutClasses(layer, *array)};
     if (std::ranges::count(kinds, StatedKind(about)) < std::ssize(kinds))
-      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(TextOfKinds(kinds)).c_str());
+      PutText(*array, ToUtf8(c_name_NumberKinds).c_str(), ToUtf8(TextOfKinds(kinds)).c_str());
     return array;
   }
 

@@ -47,9 +47,9 @@ bool FileFormat::HasAlpha() const { return Is("PNG") || Is("WEBP") || IsPictureO
 
 bool FileFormat::IsPicture() const { return HasAlpha() || Is("JPEG") || Is("GIF") || Is("BMP"); }
 
-bool FileFormat::IsText() const { return Is("AAIGrid") || Is("GSAG") || Is("XYZ") || Is("ZMap"); }
+bool FileFormat::StoresNumbersAsText() const { return Is("AAIGrid") || Is("GSAG") || Is("XYZ") || Is("ZMap"); }
 
-bool FileFormat::SupportsNaN() const { return !IsText() && !Is("HF2") && !Is("GPKG"); }
+bool FileFormat::SupportsNaN() const { return !StoresNumbersAsText() && !Is("HF2") && !Is("GPKG"); }
 
 bool FileFormat::HasHeaderInText() const { return Is("ERS") || Is("SAGA") || Is("EHdr"); }
 

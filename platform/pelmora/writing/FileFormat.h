@@ -19,7 +19,7 @@ class FileFormat {
   bool IsPicture() const;       // bytes for display
   bool IsPictureOfMap() const;  // in tiles or on a page
   bool HasAlpha() const;
-  bool IsText() const;  // programs read the numbers without the sidecar file, so they miss its scale
+  bool StoresNumbersAsText() const;  // programs read the numbers without the sidecar file, so they miss its scale
   bool SupportsNaN() const;
   bool HasHeaderInText() const;  // which rounds the NoData value
   // Without support for signed bytes, negative values are read as positive ones.

@@ -122,7 +122,7 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
            isNear(kept.offset, original.offset);  // some formats lose the last digit
   };
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
-    if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
+    if (isPacked(band) && (m_format.StoresNumbersAsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
   const ComPtr<IRasterColormap> colours = ColormapOf(*written), wanted = m_colormap ? m_colormap : m_lostColormap;
   if (wanted && !(colours && HoldsColours(*colours, *wanted, colourChannels))) lost.push_back(Finding::LostColours);
   else if (wanted && !HoldsColours(*colours, *wanted, allChannels)) lost.push_back(Finding::LostOpacity);

@@ -180,7 +180,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
       raster, type,
       {.noDataValue = !storage.isJpeg,  // JPEG changes values, so it needs a mask instead
        .nanAsNoData = format.SupportsNaN(),
-       .typeLimitAsNoData = !format.IsText() && !format.HasHeaderInText(),
+       .typeLimitAsNoData = !format.StoresNumbersAsText() && !format.HasHeaderInText(),
        .usesDefaultNoData = !options.isReadInsteadOfRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
        .anyValueMayBeValid = MayUseAllValues(raster, type),
        .mask = format.Is("GTiff"),
@@ -263,7 +263,7 @@ HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& opt
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = S_FALSE;
       if (const NarrowType narrow = raster.view.CommonNarrowType();
-          options.MayUseNarrowerType() && narrow.lacks == TypeLimitation::Range &&
+          options.MayUseNarrowerType() && narrow.limitation == TypeLimitation::Range &&
           (narrow.type != rstS8 || format.SupportsSignedBytes())) {
         const ComPtr<Raster> fitted = raster.Copy();
         fitted->view.pixelType = narrow.type;
@@ -271,7 +271,7 @@ HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& opt
       }
       if (result == S_FALSE) result = WriteRaster(raster, raster.view.pixelType, type, target, options);
       // Formats support one, both or none of these types. In text files, GDAL only keeps large integers of type S32.
-      const bool isText = format.IsText();
+      const bool isText = format.StoresNumbersAsText();
       for (const rstPixelType wider : {isText ? rstS32 : WiderIntegerType(type), isText ? rstF64 : rstF32}) {
         if (result != S_FALSE || !(IsInteger(type) || wider == rstS32)) continue;
         result = Guard([&] { return WriteRaster(raster, raster.view.pixelType, wider, target, options); });

@@ -245,7 +245,7 @@ py::object DescribeInput(py::object info, const py::object& metadata, const py::
 }
 
 py::tuple PointToPython(IPnt* point) {
-  const PointPair at = CoordsOf(point);
+  const NumberPair at = CoordsOf(point);
   return py::make_tuple(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y));
 }
 

@@ -88,7 +88,7 @@ py::object BoxToPython(IEnvelope* extent) {
 
 py::object PairToPython(IPnt* pair) {
   if (!pair) return py::none();
-  const PointPair values = CoordsOf(pair);
+  const NumberPair values = CoordsOf(pair);
   return py::make_tuple(values.x, values.y);
 }
 
@@ -235,7 +235,7 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
   }
   const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
   const ComPtr<IPnt> cellSize = CallGetter(info, &IRasterInfo::get_CellSize);
-  PointPair cell = CoordsOf(cellSize);
+  NumberPair cell = CoordsOf(cellSize);
   if (const py::object size = changed("cell_size")) std::tie(cell.x, cell.y) = size.cast<std::tuple<double, double>>();
   // A new width or height changes the cell size, because the extent stays the same.
   if (const py::object width = changed("width")) cell.x = CoordsOf(extent).Width() / width.cast<double>();

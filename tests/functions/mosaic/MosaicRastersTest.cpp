@@ -55,7 +55,7 @@ TEST(MosaicRasters, TheOrderOfTheListCountsForAnyCells) {
 TEST(MosaicRasters, TheFirstKeepsItsCellsBesideANeighbouringZone) {
   const auto first = MakeRaster({3, 1, rstU8, {{10, 20, 30}}, 700000, 5600000, 10, "EPSG:32632"});
   const auto next = MakeRaster({3, 1, rstU8, {{40, 50, 60}}, 260000, 5600000, 10, "EPSG:32633"});
-  PointPair cell;
+  NumberPair cell;
   ASSERT_EQ(FitCells(next->view.grid, first->view.grid.reference, cell), S_OK);
   ASSERT_LT(cell.x, 10);
   const Grid grid = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({first, next})}})->view.grid;
