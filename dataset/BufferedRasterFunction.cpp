@@ -52,7 +52,7 @@ constexpr FunctionClass about{
     .description = u"Buffers last accessed pixel block(s).",
     .help = u"Caches the blocks that were read last in memory.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
     .streamVersions = {{.sinceDocumentVersion = 6}},  // documents from version 6 on contain version 1 of the class
     .isListedForUsers = false,
 };

@@ -297,7 +297,7 @@ constexpr FunctionClass about{
     .description = u"Saves a cache of the current raster on disk",
     .help = u"Caches a raster in a file, for later reads.",
     .make = MakeFunction<CachedRasterFunction>,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
 };
 
 class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterFunction>, public CacheRecord {

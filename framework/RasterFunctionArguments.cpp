@@ -14,7 +14,7 @@ constexpr ArgumentsClass about{
     // BufferedRasterFunction: Update searches a template for its arguments, and copies their values.
     .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,
     .rows = rows,
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
 };
 
 class RasterFunctionArguments final : public BasicFunctionArguments {
@@ -37,7 +37,7 @@ constexpr ArgumentsClass aboutTemplate{
     .name = u"RasterFunctionTemplateArguments",
     .function = {},
     .rows = templateRows,
-    .documentVersion = 4,
+    .firstDocumentVersion = 4,
 };
 
 class RasterFunctionTemplateArguments final : public BasicFunctionArguments {

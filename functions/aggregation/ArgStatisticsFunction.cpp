@@ -352,7 +352,7 @@ constexpr FunctionClass about{
     .description = u"Compute arg statistics including ArgMax, ArgMin, ArgMedian, Duration, and etc.",
     .help = u"Date or position of a series' maximum or minimum, or time in a range.",
     .arguments = IArgStatisticsFunctionArguments::iid,
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, ArgStatisticsObject> entry({.clsid = "E0D53473-7242-489B-96BB-785E50486A87"_guid,

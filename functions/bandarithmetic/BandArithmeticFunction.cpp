@@ -195,7 +195,7 @@ constexpr FunctionClass about{
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
     .help = u"Vegetation and other indices: NDVI, EVI, NDWI, or your own formula.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .pixelType = rstF32,
 };

@@ -110,7 +110,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, CreateColorCompositeFunction> entry(
-    {.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid, .documentVersion = 10});
+    {.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid, .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -124,7 +124,7 @@ constexpr FunctionClass about{
     .title = u"GCS 360 Function",
     .description = u"Wrap around a world raster in 360 degrees.",
     .help = u"Repeats a global raster beyond its edges, to cross the date line.",
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
     .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 

@@ -91,7 +91,7 @@ class GSDFunction final : public RasterFunction {
     binding.NameBands({u"dx", u"dy"});
     return binding.Describe(image, {.values = ResultValues::NewQuantity,
                                     .cells = Cells::OfReaderOnAnyMap,
-                                    .pixelType = Forced(rstF64),
+                                    .pixelType = Always(rstF64),
                                     .bands = 2});
   }
 
@@ -244,7 +244,7 @@ constexpr FunctionClass about{
     .description = u"Compute GSD.",
     .help = u"Ground sample distance (GSD): width and height of a pixel in metres.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, GSDObject> entry({.clsid = "4B18DBA6-7C5A-46D8-8118-F99AEBB9A6E4"_guid,

@@ -240,7 +240,7 @@ constexpr FunctionClass about{
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
     .help = u"Tasseled cap: brightness, greenness and wetness of satellite images.",
     .readsJsonAsRasters = true,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .pixelType = rstF32,
     .reads = Reads::StoredValues,
 };

@@ -109,7 +109,7 @@ constexpr FunctionClass about{
     .title = u"Label Bad Band Function",
     .description = u"Label bad bands in an HSI image.",
     .help = u"Marks bands of a hyperspectral image as bad.",
-    .documentVersion = 350,
+    .firstDocumentVersion = 350,
     .streamVersions = {{.sinceDocumentVersion = 20}},
 };
 

@@ -90,7 +90,7 @@ constexpr FunctionClass about{
     .name = u"LinearPixelTransformFunction",
     .description = u"Linear Pixel Transform Function",
     .help = u"Multiplies the bands of each pixel by a matrix, and adds offsets.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .isListedForUsers = false,
 };

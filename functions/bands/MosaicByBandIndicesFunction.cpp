@@ -140,7 +140,7 @@ constexpr FunctionClass about{
     .title = u"Mosaic Rasters By Band Indices",
     .description = u"Mosaic a set of rasters based on the band indices.",
     .help = u"Mosaic that takes each pixel from the image with the highest index.",
-    .documentVersion = 350,
+    .firstDocumentVersion = 350,
     .streamVersions = {{.sinceDocumentVersion = 20}},
 };
 

@@ -49,7 +49,7 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Pansharpening by the Gram-Schmidt method.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,

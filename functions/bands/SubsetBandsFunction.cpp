@@ -247,7 +247,7 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args, SubsetBandsFunction> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,
                                                              .supportsErrorInfo = false,
-                                                             .documentVersion = 320});
+                                                             .firstDocumentVersion = 320});
 
 }  // namespace
 }  // namespace tovi

@@ -112,7 +112,7 @@ constexpr FunctionClass about{
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
     .help = u"Models of land changes in a time series; DetectChange finds the dates.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .inputPropertiesNotPassedOn = bandDescriptions,
 };
 

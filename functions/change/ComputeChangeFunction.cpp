@@ -139,7 +139,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   // The rasters may contain classes. FromFormula, because their differences are codes, too, and must not be averaged.
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(binding.Describe(m_before, {.values = givesCodes ? ResultValues::Codes : otherwise,
-                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .pixelType = Always(givesCodes ? rstU16 : rstF32),
                                                .bands = 1}));
   if (m_method == Method::Difference) binding.KeepCommonUnit(UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
@@ -267,7 +267,7 @@ constexpr FunctionClass about{
     .name = u"ComputeChangeFunction",
     .description = u"Can compute the change or difference between two rasters using different methods.",
     .help = u"Change between two rasters: differences, or transitions of classes.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 6}},
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };

@@ -155,7 +155,7 @@ constexpr FunctionClass about{
     .description = u"Detect change using change analysis raster",
     .help = u"Dates or number of the changes that CCDC or LandTrendr found.",
     .arguments = IDetectChangeFunctionArguments::iid,
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 

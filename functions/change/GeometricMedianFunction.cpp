@@ -312,7 +312,7 @@ constexpr FunctionClass about{
     .name = u"GeometricMedianFunction",
     .description = u"Geometric median valued images.",
     .help = u"Cloud-free composite: the geometric median of many images.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 12}},
     .inputPropertiesNotPassedOn = bandDescriptions,
     .workingBlockSize = {2048, 512},
@@ -320,7 +320,7 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args, GeometricMedianFunction> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
                                                                  .supportsErrorInfo = false,
-                                                                 .documentVersion = 10});
+                                                                 .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -242,7 +242,7 @@ constexpr FunctionClass about{
     .name = u"GradientFunction",
     .description = u"Computes gradient on a given dimension.",
     .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 12}},
     .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Scientific,

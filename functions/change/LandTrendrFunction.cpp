@@ -122,7 +122,7 @@ constexpr FunctionClass about{
         u"Evaluates changes in pixel values over time using the Landsat-based detection of trends in "
         u"disturbance and recovery method.",
     .help = u"Models of lasting changes in a yearly series; DetectChange dates them.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,
 };

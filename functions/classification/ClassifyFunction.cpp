@@ -190,7 +190,7 @@ constexpr FunctionClass about{
     .description = u"Classifies pixels or segments and assigns each pixel to a class.",
     .help = u"Classifies an image by a trained model: land cover, numbered from 0.",
     .arguments = IClassifyFunctionArguments2::iid,
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .reads = Reads::StoredValues,
 };

@@ -281,7 +281,7 @@ constexpr FunctionClass about{
     .description = u"Predict pixel values using a trained regression model.",
     .help = u"Predicts a value for each pixel by a trained regression model.",
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .reads = Reads::StoredValues,
 };

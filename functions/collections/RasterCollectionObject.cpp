@@ -127,7 +127,7 @@ constexpr FunctionClass about{
     .name = u"RasterCollectionFunction",
     .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
     .help = u"Yearly or monthly means, or other statistics, of a time series.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .isListedForUsers = false,
 };
 

@@ -276,13 +276,13 @@ constexpr FunctionClass about{
     .name = u"RastersetFunction",
     .description = u"Manage a set of rasters",
     .help = u"A set of rasters that a program reads one by one.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 10}},
     .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RastersetObject> entry({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,
-                                                         .documentVersion = 10});
+                                                         .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

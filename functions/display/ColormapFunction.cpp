@@ -37,7 +37,7 @@ class ColormapFunction final : public RasterFunction {
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.values = hasFractions ? ResultValues::SomeFromInput : ResultValues::AllFromInput,
-                                   .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType()),
+                                   .pixelType = hasFractions ? Always(rstS32) : Only(m_input.PixelType()),
                                    .kinds = isSpread ? std::vector<NumberKind>{} : std::vector{NumberKind::Codes}}));
     return binding.info->put_Colormap(colormap);
   }

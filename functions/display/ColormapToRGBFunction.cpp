@@ -88,7 +88,7 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args, ColormapToRGBFunction> entry({.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid,
                                                                .supportsErrorInfo = false,
-                                                               .documentVersion = 10});
+                                                               .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -171,7 +171,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, ComplexFunction> entry({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid,
-                                                         .documentVersion = 11});
+                                                         .firstDocumentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

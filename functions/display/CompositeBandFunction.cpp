@@ -176,7 +176,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, CompositeBandFunction> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,
-                                                               .documentVersion = 10});
+                                                               .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -81,7 +81,7 @@ constexpr FunctionClass about{
     .title = u"Contrast And Brightness Function",
     .description = u"Adjusts the raster contrast and brightness.",
     .help = u"Changes contrast and brightness of an 8-bit image.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
 };
 
 const FunctionEntry<about, Args, ContrastBrightnessFunction> entry(

@@ -59,7 +59,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, RGB32ToRGBFunction> entry({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid,
-                                                            .documentVersion = 11});
+                                                            .firstDocumentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

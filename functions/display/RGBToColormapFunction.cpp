@@ -61,7 +61,7 @@ constexpr FunctionClass about{
     .name = u"RGBToColormapFunction",
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
     .help = u"Converts an RGB image to one band with a colour table.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Thematic,
     .reads = Reads::StoredValues,

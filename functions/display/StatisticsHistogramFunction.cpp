@@ -59,7 +59,7 @@ constexpr FunctionClass about{
     .title = u"Statistics and Histogram Function",
     .description = u"Associates/adds statistics and histograms.",
     .help = u"Sets statistics and histograms of a raster, without changing pixels.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, StatisticsHistogramFunction> entry(

@@ -180,7 +180,7 @@ constexpr FunctionClass about{
     .description =
         u"Performs a binary thresholding using constant threshold values or one of auto thresholding methods.",
     .help = u"Binary raster: 1 for values from a threshold on, 0 for lower values.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, ThresholdObject> entry({.clsid = "8D5B16DA-C8E0-4F6A-808A-208AB336D8E5"_guid});

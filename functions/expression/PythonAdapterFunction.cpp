@@ -360,7 +360,7 @@ constexpr FunctionClass about{
     .title = u"Python Raster Function",
     .description = u"A raster function written in Python.",
     .help = u"Runs a raster function that you wrote in Python.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .streamVersions = {{.sinceDocumentVersion = 6}},
 };
 

@@ -105,7 +105,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   info->put_ComputesOnlyRequestedBands(VARIANT_FALSE);
   RemoveColormapStatsHistograms(info);
 
-  RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr, {.pixelType = Forced(type)}));
+  RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr, {.pixelType = Always(type)}));
   binding.info = info;  // because Describe leaves out the transform
   return S_OK;
 }
@@ -197,7 +197,7 @@ constexpr FunctionClass about{
     .name = u"RandomFunction",
     .description = u"Creates a virtual raster with random values for each cell.",
     .help = u"Creates a raster of random values.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 10, .version = 2}},
     .inputPropertiesNotPassedOn = imageDescriptions,
 };

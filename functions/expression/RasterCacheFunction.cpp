@@ -173,7 +173,7 @@ constexpr FunctionClass about{
     .name = u"RasterCacheFunction",
     .description = u"Provide raster caching for a source raster",
     .help = u"Caches the tiles that were read in a folder, for later reads.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 5}},
     .isListedForUsers = false,
 };

@@ -364,7 +364,7 @@ constexpr FunctionClass about{
     .name = u"RasterCalculatorFunction",
     .description = u"Computes a raster from a raster based mathematical expression.",
     .help = u"Raster calculator (map algebra): computes a formula of rasters.",
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
     .streamVersions = {{.sinceDocumentVersion = 6}},
     .reads = Reads::UnpackedValues,
     .isListedForUsers = false,

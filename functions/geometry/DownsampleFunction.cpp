@@ -253,7 +253,7 @@ constexpr FunctionClass about{
     .name = u"DownsampleFunction",
     .description = u"Downsample Function",
     .help = u"Smooths a raster before it is resampled to larger cells (antialiasing).",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };

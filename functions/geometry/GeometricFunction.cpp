@@ -236,7 +236,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   if (m_returnsCoordinates)
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = Cells::OfReaderOnAnyMap,
-                                      .pixelType = Forced(rstF64),
+                                      .pixelType = Always(rstF64),
                                       .bands = 2,
                                       .grid = grid});
 

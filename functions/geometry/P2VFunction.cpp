@@ -153,7 +153,7 @@ constexpr FunctionClass about{
     .description = u"Converts a data pixel location to a center point or boundary polygon.",
     .help = u"Vectorizes pixels: each becomes a point or polygon with its value.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .reads = Reads::UnpackedValues,
 };

@@ -155,7 +155,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   return binding.Check(argument, binding.Describe(&pattern, bounds,
                                                   {.values = ResultValues::Codes,
                                                    .cells = Cells::OfCoarserReader,
-                                                   .pixelType = Forced(type),
+                                                   .pixelType = Always(type),
                                                    .bands = 1,
                                                    .noData = keepsNoData ? noData : Variant()}));
 }
@@ -167,8 +167,8 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{
-      .values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
-  if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
+      .values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Always(rstS32), .bands = 1};
+  if (m_hasFractions || m_hasLongCodes) output.pixelType = Always(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
   if (MovesPixels(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
@@ -285,7 +285,7 @@ constexpr FunctionClass about{
     .title = u"RasterizeFeatureClass Function",
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
     .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Thematic,
     .isListedForUsers = false,

@@ -302,7 +302,7 @@ constexpr FunctionClass about{
     .name = u"ReprojectFunction",
     .description = u"Sets a new spatial reference and cell sizes",
     .help = u"Reprojects (warps) a raster to another spatial reference (CRS).",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
 };
 
 const FunctionEntry<about, Args, ReprojectFunction> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,

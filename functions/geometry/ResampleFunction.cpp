@@ -129,7 +129,7 @@ constexpr FunctionClass about{
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
     .help = u"Resampling to another cell size: nearest, bilinear, mean and others.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, ResampleFunction> entry({.clsid = "B83AC8E9-36F2-41EB-B4FF-938B91616774"_guid});

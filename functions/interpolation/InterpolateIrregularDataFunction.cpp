@@ -495,7 +495,7 @@ constexpr FunctionClass about{
     .name = u"InterpolateIrregularDataFunction",
     .description = u"Interpolates from point clouds or irregular grids.",
     .help = u"Interpolates a raster from scattered points, like weather stations.",
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
 };
 
 const FunctionEntry<about, Args, InterpolatingObject> entry({.clsid = "99E2F45A-41CF-42BF-99E0-205922ED5B7D"_guid});

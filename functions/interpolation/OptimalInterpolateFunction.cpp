@@ -272,7 +272,7 @@ constexpr FunctionClass about{
     .title = u"Optimal interpolate function",
     .description = u"Calculate Optimal interpolate from a raster and feature class",
     .help = u"Optimal interpolation: corrects a forecast by observations at points.",
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
     .reads = Reads::UnpackedValues,  // because observations are unpacked values
 };
 

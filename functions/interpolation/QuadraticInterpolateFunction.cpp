@@ -168,7 +168,7 @@ constexpr FunctionClass about{
     .title = u"Interpolate From Spatiotemporal Points Function",
     .description = u"Interpolate Muldim raster From Spatiotemporal Points",
     .help = u"Interpolates dated observations at points to a series of rasters.",
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
 };
 
 const FunctionEntry<about, Args, QuadraticObject> entry({.clsid = "3E354053-4B5B-4ED0-8D9C-6A0C0747ACFC"_guid});

@@ -290,7 +290,7 @@ constexpr FunctionClass about{
     .title = u"Detect anomaly of input raster",
     .description = u"Detect anomaly of input raster",
     .help = u"Finds anomalies: pixels that differ from their surroundings (RXD, UTD).",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 

@@ -198,7 +198,7 @@ constexpr FunctionClass about{
     .name = u"RecastFunction",
     .description = u"Recast a function raster dataset with a given set of new arguments.",
     .help = u"Replaces variables in the output of another function, or of a chain.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, RecastFunction> entry({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid});

@@ -80,7 +80,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   // Bits are moved in the requested integer type, because it may have more or fewer bits than the input. Floating-point
   // numbers have no such bits, so the results are converted.
   const rstPixelType requested = binding.RequestedType();
-  const OutputType type = IsInteger(requested)      ? Forced(requested)
+  const OutputType type = IsInteger(requested)      ? Always(requested)
                           : requested == rstUnknown ? Remembered(inputType)
                                                     : Only(inputType);
   m_input.UseOwnSettings(
@@ -174,7 +174,7 @@ constexpr FunctionClass about{
     .description = u"Extract values stored in specific bits of a dataset",
     .help = u"Extracts bits from numbers, like the cloud flags of a quality band.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .reads = Reads::StoredValues,
 };
 

@@ -186,7 +186,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
 
   // If nothing is converted, the output keeps the input's pixel type, even if a host has requested another one.
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::FromFormula,
-                                              .pixelType = changesValues ? Remembered(inputType) : Forced(inputType),
+                                              .pixelType = changesValues ? Remembered(inputType) : Always(inputType),
                                               .givesFractions = changesValues,
                                               .onlyRequestedBands = true}));
   if (isOfRadar) RadarUtil::SetRadarNoDataValue(binding.info);
@@ -383,7 +383,7 @@ constexpr FunctionClass about{
     .name = u"UnitConversionFunction",
     .description = u"Convert values from one unit to another unit.",
     .help = u"Converts units, like metres to feet or Celsius to Fahrenheit.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .pixelType = rstF64,
 };
 

@@ -208,7 +208,7 @@ constexpr FunctionClass about{
     .name = u"BlendFunction",
     .description = u"Blend a foreground raster into a background raster.",
     .help = u"Blends an image into another one with soft edges, or fills NoData.",
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .isListedForUsers = false,
 };

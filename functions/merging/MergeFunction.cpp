@@ -356,12 +356,12 @@ constexpr FunctionClass about{
     .name = u"MergeFunction",
     .description = u"Merge a collection of features sets",
     .help = u"Merges the vector features that functions found in many rasters.",
-    .documentVersion = 300,  // the document version after 11
+    .firstDocumentVersion = 300,  // the document version after 11
     .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, MergeObject> entry({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,
-                                                     .documentVersion = 11});
+                                                     .firstDocumentVersion = 11});
 
 }  // namespace
 

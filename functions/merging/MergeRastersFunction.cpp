@@ -465,7 +465,7 @@ constexpr FunctionClass about{
     .description = u"Merges a collection of rasters on the fly.",
     .help = u"Merges rasters like MosaicRasters; each can have its own footprint.",
     .make = MakeFunction<MergeRastersFunction>,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 5, .version = 2}},
     .isListedForUsers = false,
 };

@@ -101,7 +101,7 @@ constexpr FunctionClass about{
     .description = u"Defines a set of rasters that act as pyramid levels for the primary input raster",
     .help = u"Uses files with several cell sizes as the overviews of one raster.",
     .arguments = IPyramidFunctionArguments2::iid,
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
     .isListedForUsers = false,
 };
 

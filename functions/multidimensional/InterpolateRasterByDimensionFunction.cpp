@@ -242,7 +242,7 @@ constexpr FunctionClass about{
     .title = u"Interpolate Raster By Dimension Function.",
     .description = u"Interpolates variable value for a given dimensional definition.",
     .help = u"Interpolates a multidimensional raster to other times or depths.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .dataTypeProperty = c_value_Scientific,
 };
 

@@ -195,7 +195,7 @@ constexpr FunctionClass about{
     .name = u"MultidimensionalFilterFunction",
     .description = u"Applies a filter on a multidimensional raster dataset.",
     .help = u"Selects years, depths or variables of a series, and renames them.",
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
     .dataTypeProperty = c_value_Scientific,
     .isListedForUsers = false,
 };

@@ -325,7 +325,7 @@ constexpr FunctionClass about{
     .name = u"MultidimensionalRasterFunction",
     .description = u"Facilitate working with multidimensional datasets.",
     .help = u"Opens selected variables of a netCDF, GRIB, HDF or Zarr file.",
-    .documentVersion = 8,
+    .firstDocumentVersion = 8,
     .dataTypeProperty = c_value_Scientific,
     .isListedForUsers = false,
 };

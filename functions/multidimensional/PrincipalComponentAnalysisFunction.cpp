@@ -224,7 +224,7 @@ constexpr FunctionClass about{
     .name = u"PrincipalComponentAnalysisFunction",
     .description = u"Principal Component Analysis for multidimensional raster dataset",
     .help = u"Principal components (PCA) of a series, from given covariances.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 

@@ -97,7 +97,7 @@ constexpr FunctionClass about{
     .name = u"SimpleCollectionFunction",
     .description = u"Converts a raster collection to a multidimensional raster.",
     .help = u"Converts a collection of rasters to a multidimensional raster.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 

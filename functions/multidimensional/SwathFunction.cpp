@@ -466,7 +466,7 @@ constexpr FunctionClass about{
     .name = u"SwathFunction",
     .description = u"Interpolates from irregular grids or swath data.",
     .help = u"Resamples a swath or a curvilinear grid to a regular grid.",
-    .documentVersion = 7,
+    .firstDocumentVersion = 7,
 };
 
 const FunctionEntry<about, Args, SwathObject> entry({.clsid = "9F34518F-E70B-4E5B-91D8-550959AD154B"_guid});

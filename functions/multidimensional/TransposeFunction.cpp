@@ -40,7 +40,7 @@ constexpr FunctionClass about{
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
     .help = u"Stores all times of each pixel together, to read time series faster.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 11}},
     .isListedForUsers = false,
 };

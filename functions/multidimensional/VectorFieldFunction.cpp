@@ -302,7 +302,7 @@ constexpr FunctionClass about{
     .description =
         u"Combines magnitude(u) and direction(v) rasters in scientific datasets to produce a two band output.",
     .help = u"Wind, currents: converts U and V to speed and direction, or back.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
 };
 
 const FunctionEntry<about, Args, VectorFieldFunction> entry({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid});

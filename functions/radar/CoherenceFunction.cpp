@@ -78,7 +78,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                  {.values = ResultValues::NewQuantity,
                                   // replaces any other type that the host has requested
-                                  .pixelType = Forced(keepsPhases ? requestedType : rstF32),
+                                  .pixelType = Always(keepsPhases ? requestedType : rstF32),
                                   .onlyRequestedBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
@@ -199,7 +199,7 @@ constexpr FunctionClass about{
     .name = u"CoherenceFunction",
     .description = u"Compute Coherence of 2 SAR images.",
     .help = u"Coherence of two radar images (InSAR): how stable their phase is.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<CoherenceFunction>> entry(

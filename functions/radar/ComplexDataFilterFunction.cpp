@@ -168,7 +168,7 @@ constexpr FunctionClass about{
     .name = u"ComplexDataFilterFunction",
     .description = u"Filters or smoothes complex valued images.",
     .help = u"Filters the phase of a radar interferogram (Goldstein's filter).",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<ComplexDataFilterFunction>> entry(

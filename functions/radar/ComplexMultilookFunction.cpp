@@ -260,7 +260,7 @@ constexpr FunctionClass about{
     .name = u"ComplexMultilookFunction",
     .description = u"Multilooks or downsamples complex valued images.",
     .help = u"Multilooking: averages a complex radar image to larger pixels.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 

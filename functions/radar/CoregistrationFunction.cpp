@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .name = u"CoregistrationFunction",
     .description = u"Coregister a raster to a reference raster.",
     .help = u"Coregisters a radar image: resamples it to the pixels of another one.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 

@@ -98,7 +98,7 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   const rstPixelType type = binding.PixelType() == rstF32 ? rstF32 : rstF64;
   RETURN_IF_FAILED(DescribeRadar(
       binding, m_image,
-      {.values = ResultValues::NewQuantity, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
+      {.values = ResultValues::NewQuantity, .pixelType = Always(type), .bands = bandCount, .slices = nullptr}));
   m_corner = RadarUtil::CornerInWholeImage(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
@@ -345,7 +345,7 @@ constexpr FunctionClass about{
     .name = u"CoregistrationMappingFunction",
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
     .help = u"Position of each pixel of a radar image in a second radar image.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 

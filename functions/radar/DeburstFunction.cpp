@@ -162,7 +162,7 @@ constexpr FunctionClass about{
     .name = u"DeburstFunction",
     .description = u"Deburst a RADAR raster dataset.",
     .help = u"Merges the bursts of a Sentinel-1 image without seams (debursting).",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<DeburstFunction>> entry(

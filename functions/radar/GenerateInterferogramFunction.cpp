@@ -37,7 +37,7 @@ class GenerateInterferogramFunction final : public RadarFunction {
     if (!IsComplex(m_reference.PixelType())) return binding.Refuse(Args::ReferenceRaster, E_PIXEL_TYPE);
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image,
-                                   {.values = ResultValues::NewQuantity, .pixelType = Forced(TypeOfSamples(m_image))}));
+                                   {.values = ResultValues::NewQuantity, .pixelType = Always(TypeOfSamples(m_image))}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);  // pixels are paired by their columns and rows
     return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
                                /*settings=*/MakePropertySet());
@@ -66,7 +66,7 @@ constexpr FunctionClass about{
     .name = u"GenerateInterferogramFunction",
     .description = u"Generate Interferogram Function.",
     .help = u"Interferogram: the phase difference of two radar images.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<GenerateInterferogramFunction>> entry(

@@ -109,7 +109,7 @@ constexpr FunctionClass about{
     .name = u"OceanWindExtractionFunction",
     .description = u"Extract Ocean Wind from a SAR dataset.",
     .help = u"Wind over the sea (U, V) from a radar image, ambiguous by 180 degrees.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<OceanWindExtractionFunction>> entry(

@@ -118,7 +118,7 @@ constexpr FunctionClass aboutFlatEarth{
     .name = u"SubtractFlatEarthPhaseFunction",
     .description = u"Subtract Flat Earth Phase Function.",
     .help = u"Removes the flat-earth phase from a radar interferogram.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 constexpr FunctionClass aboutTerrain{
@@ -126,7 +126,7 @@ constexpr FunctionClass aboutTerrain{
     .name = u"RemoveTopographicPhaseFunction",
     .description = u"Remove Topographic Phase Function.",
     .help = u"Removes the topographic phase from a radar interferogram.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>,

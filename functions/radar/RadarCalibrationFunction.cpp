@@ -298,7 +298,7 @@ constexpr FunctionClass about{
     .name = u"RadarCalibrationFunction",
     .description = u"Allows selection of radar calibration types for radar imagery.",
     .help = u"Calibrates radar images of several satellites to backscatter.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
 };
 
 const FunctionEntry<about, Args, RadarObject<RadarCalibrationFunction>> entry(

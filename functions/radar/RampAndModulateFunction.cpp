@@ -65,7 +65,7 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
                           u"The product does not state the phase of its bursts.");
 
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(OutputTypeOf(m_image.PixelType()))}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Always(OutputTypeOf(m_image.PixelType()))}));
   const Grid& grid = m_image.raster->view.grid;
   m_corner = {grid.extent.xmin, grid.extent.ymax};
 
@@ -129,7 +129,7 @@ constexpr FunctionClass about{
     .title = u"Ramp and Modulate Function",
     .description = u"Ramp and Modulate Function",
     .help = u"Removes or restores the phase ramp of Sentinel-1 bursts (deramping).",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<RampAndModulateFunction>> entry(

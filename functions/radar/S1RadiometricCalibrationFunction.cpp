@@ -57,7 +57,7 @@ constexpr FunctionClass about{
     .title = u"Sentinel-1 Radiometric Calibration Function",
     .description = u"Performes different types of radiometric calibration on Sentinel-1 datasets.",
     .help = u"Calibrates Sentinel-1 images to backscatter.",
-    .documentVersion = 9,
+    .firstDocumentVersion = 9,
 };
 
 const FunctionEntry<about, Args, RadarObject<S1RadiometricCalibrationFunction>> entry(

@@ -134,7 +134,7 @@ constexpr FunctionClass about{
     .description = u"Computes SAR Indices.",
     .help = u"Radar indices of vegetation and of forest degradation.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 320,
+    .firstDocumentVersion = 320,
     .streamVersions = {{.sinceDocumentVersion = 12}},
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Generic,

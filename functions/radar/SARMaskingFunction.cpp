@@ -119,7 +119,7 @@ constexpr FunctionClass about{
     .name = u"SARMaskingFunction",
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
     .help = u"Masks the sea in a radar image, or the outside of polygons.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .isListedForUsers = false,
 };
 

@@ -60,7 +60,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
         FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
   }
   const rstPixelType output = IsReal(m_image.PixelType()) ? rstF32 : rstComplexF32;
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(output), .onlyRequestedBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Always(output), .onlyRequestedBands = true}));
   binding.DefineProcessingHistory(m_image, u"Speckle",
                                   RadarUtil::GetDespeckleProcessingHistory(
                                       type, kernel, m_filter.looks, m_filter.dampFactor, m_filter.noiseVariance,
@@ -99,7 +99,7 @@ constexpr FunctionClass about{
     .name = u"SpeckleFunction",
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
     .help = u"Filters the speckle noise of radar images.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .reads = Reads::UnpackedValues,  // speckle is proportional to the power
 };
 

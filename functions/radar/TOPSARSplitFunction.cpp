@@ -108,7 +108,7 @@ constexpr FunctionClass about{
     .name = u"TOPSARSplitFunction",
     .description = u"Splits a TOPSAR RADAR raster dataset.",
     .help = u"Selects bursts of a Sentinel-1 image.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RadarObject<TOPSARSplitFunction>> entry(

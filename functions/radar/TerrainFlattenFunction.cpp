@@ -43,7 +43,7 @@ class TerrainFlattenFunction final : public RadarFunction {
     RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, elevation.raster));
     RETURN_IF_FAILED(
         DescribeRadar(binding, m_image,
-                      {.values = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .onlyRequestedBands = true}));
+                      {.values = ResultValues::NewQuantity, .pixelType = Always(rstF32), .onlyRequestedBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding) == flattenToGamma;
@@ -92,12 +92,12 @@ constexpr FunctionClass about{
     .name = u"TerrainFlattenFunction",
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Removes the effect of slopes on the backscatter of Sentinel-1 images.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 6}},
 };
 
 const FunctionEntry<about, Args, RadarObject<TerrainFlattenFunction>> entry(
-    {.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid, .documentVersion = 4});
+    {.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid, .firstDocumentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

@@ -81,7 +81,7 @@ constexpr FunctionClass aboutSentinel1{
     .title = u"Sentinel-1 Thermal Noise Removal Function",
     .description = u"Removes thermal noise from Sentinel - 1 datasets.",
     .help = u"Removes the thermal noise of Sentinel-1 images.",
-    .documentVersion = 9,
+    .firstDocumentVersion = 9,
 };
 constexpr FunctionClass aboutOtherSatellites{
     .clsid = "6A010865-33D7-4E89-B964-0F9ABC1449DF"_guid,
@@ -89,7 +89,7 @@ constexpr FunctionClass aboutOtherSatellites{
     .title = u"SAR Thermal Noise Removal Function",
     .description = u"Removes thermal noise from SAR datasets.",
     .help = u"Removes the thermal noise of radar images of several satellites.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<aboutSentinel1, Args, RadarObject<S1ThermalNoiseRemovalFunction>> entryOfSentinel1;

@@ -55,7 +55,7 @@ constexpr FunctionClass about{
     .title = u"Temperature Function",
     .description = u"Compute temperature values from thermal data.",
     .help = u"Temperatures from the photo of a thermal camera (R-JPEG).",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
 };
 
 const FunctionEntry<about, Args, RJPEGFunction> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,

@@ -65,7 +65,7 @@ constexpr FunctionClass about{
         u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
         u"the radiometric model which is supplied with the raster.",
     .help = u"Radiance, reflectance or temperature from images of drones and cameras.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .isListedForUsers = false,
 };
 

@@ -144,7 +144,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   else if (IsCameraFrame()) RETURN_IF_FAILED(OpenCameraReflectance(binding));
   else if (!ReadPackedProduct(binding)) RETURN_IF_FAILED(AddAdvice(binding, ReadCalibrations(binding)));
   // A host can request another type, except for the albedo.
-  const OutputType type = m_isUnscaled ? Forced(rstF32)
+  const OutputType type = m_isUnscaled ? Always(rstF32)
                           : isPacked   ? OutputType(rstF32)
                                        : Remembered(StoredType(m_input.PixelType()));
   RETURN_IF_FAILED(
@@ -397,7 +397,7 @@ constexpr FunctionClass about{
     .description = u"Computes apparent surface reflectance values for spaceborne sensors.",
     .help = u"Reflectance from the digital numbers (DN) of a satellite image.",
     .acceptsRasterAsArguments = true,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .reads = Reads::StoredValues,
 };
 

@@ -315,7 +315,7 @@ constexpr FunctionClass about{
     .name = u"RemoveHazeFunction",
     .description = u"Remove Haze Function",
     .help = u"Removes haze from a colour image.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,
 };

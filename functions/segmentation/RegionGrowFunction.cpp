@@ -255,7 +255,7 @@ constexpr FunctionClass about{
     .name = u"RegionGrowFunction",
     .description = u"Grows segments from seed points.",
     .help = u"Region growing: regions of similar pixels around given points.",
-    .documentVersion = 370,
+    .firstDocumentVersion = 370,
     .streamVersions = {{.sinceDocumentVersion = 6}},
     .reads = Reads::UnpackedValues,  // because the thresholds refer to unpacked values
     .isListedForUsers = false,

@@ -72,7 +72,7 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   return binding.Describe(
       m_input,
-      {.values = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1, .noData = 0});
+      {.values = ResultValues::Codes, .cells = Cells::Own, .pixelType = Always(type), .bands = 1, .noData = 0});
 }
 
 // Widens the window on each side that a region of the block reaches, if this region may still be small enough to be
@@ -157,7 +157,7 @@ constexpr FunctionClass about{
     .name = u"RegionPixelCountFunction",
     .description = u"Counts the pixels inside regions.",
     .help = u"Number of connected pixels with the same value, for each pixel.",
-    .documentVersion = 320,
+    .firstDocumentVersion = 320,
     .streamVersions = {{.sinceDocumentVersion = 12}},
 };
 

@@ -199,7 +199,7 @@ constexpr FunctionClass about{
     .name = u"SegmentMeanShiftFunction",
     .description = u"Applies mean shift segmentation.",
     .help = u"Segments an image into regions, each in one colour (mean shift).",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .dataTypeProperty = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,

@@ -89,7 +89,7 @@ constexpr FunctionClass about{
     .title = u"Segment to Index Function",
     .description = u"Turns RGB or Gray segments into segment indexes.",
     .help = u"Numbers the segments of a segmented image.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Thematic,
     .workingBlockSize = {1024, 512},

@@ -121,13 +121,13 @@ constexpr FunctionClass about{
     .description = u"Classify hyperspectral/multispectral imagery using spectral angle mapper",
     .help = u"Spectral angles (SAM) between pixels and known materials, in radians.",
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SpectralAngleMapperFunction> entry(
-    {.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .supportsErrorInfo = false, .documentVersion = 10});
+    {.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .supportsErrorInfo = false, .firstDocumentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

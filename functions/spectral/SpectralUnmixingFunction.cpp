@@ -160,7 +160,7 @@ constexpr FunctionClass about{
     .description = u"Obtain the friction of each endmember from hyperspectral/multispectral imagery",
     .help = u"Fraction of each material in a pixel, like soil, water and plants.",
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,
 };

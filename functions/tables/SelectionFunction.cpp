@@ -127,7 +127,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   const ResultValues result = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
   if (!showsCells) return binding.Describe(m_input, {.values = result, .pixelDecision = PixelDecision::Validity});
   return binding.Describe(m_input,
-                          {.values = result, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
+                          {.values = result, .cells = Cells::OfReaderOnAnyMap, .pixelType = Always(rstU8), .bands = 1});
 }
 
 // Selects the values of the rows that match the filter. Their pixels keep these values.
@@ -223,7 +223,7 @@ constexpr FunctionClass about{
     .title = u"Selection  Function",
     .description = u"Selects pixels matching a given list of values. ",
     .help = u"Selects pixels by value, or by a query on the attribute table.",
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,

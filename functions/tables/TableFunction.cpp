@@ -131,7 +131,7 @@ constexpr FunctionClass about{
     .description = u"Associates a raster attribute table to a given single band raster.",
     .help = u"Adds an attribute table to a raster: names and colours of classes.",
     .arguments = ITableFunctionArguments::iid,
-    .documentVersion = 5,
+    .firstDocumentVersion = 5,
 };
 
 const FunctionEntry<about, Args, TableFunction> entry({.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,

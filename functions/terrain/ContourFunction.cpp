@@ -61,7 +61,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   if (isSurface && m_zFactor == 1) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                     .cells = isSurface ? Cells::OfZoomedOutReader : Cells::OfReaderOnAnyMap,
-                                    .pixelType = Forced(type)});
+                                    .pixelType = Always(type)});
 }
 
 // Returns low > high if no pixel is valid.
@@ -151,7 +151,7 @@ constexpr FunctionClass about{
     .name = u"ContourFunction",
     .description = u"Computes contour lines on elevation raster.",
     .help = u"Contour lines or elevation zones of a DEM, as pixels.",
-    .documentVersion = 9,
+    .firstDocumentVersion = 9,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,
     .isListedForUsers = false,

@@ -84,7 +84,7 @@ constexpr FunctionClass about{
     .name = u"CurvatureFunction",
     .description = u"Calculates the curvature from raster.",
     .help = u"Curvature of the terrain, from a DEM.",
-    .documentVersion = 6,
+    .firstDocumentVersion = 6,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .pixelType = rstF32,
 };

@@ -266,7 +266,7 @@ constexpr FunctionClass about{
     .name = u"FlowDirectionFunction",
     .description = u"Compute flow direction from a DEM.",
     .help = u"Flow direction of water from each cell, from a DEM.",
-    .documentVersion = 9,
+    .firstDocumentVersion = 9,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .isListedForUsers = false,
 };

@@ -143,7 +143,7 @@ constexpr FunctionClass about{
     .title = u"Multidimensional Raster Correlation",
     .description = u"Calculate pixel correlation of two input rasters",
     .help = u"Correlation of two time series of rasters, pixel by pixel.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 

@@ -282,7 +282,7 @@ constexpr FunctionClass about{
     .name = u"TrendAnalysisFunction",
     .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
     .help = u"Trend of each pixel's time series: linear, harmonic or Mann-Kendall.",
-    .documentVersion = 10,
+    .firstDocumentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,
 };

@@ -234,14 +234,14 @@ constexpr FunctionClass about{
     .title = u"Render Trend Raster Function",
     .description = u"Render the output of Generate Trend Raster rfx",
     .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
-    .documentVersion = 11,
+    .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, TrendToRGBFunction> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
                                                             .supportsErrorInfo = false,
-                                                            .documentVersion = 4});
+                                                            .firstDocumentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

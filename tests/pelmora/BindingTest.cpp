@@ -52,7 +52,7 @@ constexpr FunctionClass about{
     .title = u"Scripted",
     .description = u"",
     .make = MakeFunction<ScriptedFunction>,
-    .documentVersion = 9,
+    .firstDocumentVersion = 9,
     .streamVersions = {{.sinceDocumentVersion = 4}, {.sinceDocumentVersion = 6, .version = 2}},
     .dataTypeProperty = c_value_Thematic,
     .keyProperties = maker};
@@ -95,7 +95,7 @@ TEST_F(BindingTest, TheOutputTypeIsRequestedOwnOrForced) {
       {rstS16, rstF32, rstF32, rstF32},
       {Remembered(rstS16), rstUnknown, rstS16, rstS16},
       {Remembered(rstS16), rstF32, rstF32, rstF32},
-      {Forced(rstS16), rstF32, rstS16, rstS16},
+      {Always(rstS16), rstF32, rstS16, rstS16},
   };
   for (const auto& c : cases) {
     function->put_PixelType(c.requested);

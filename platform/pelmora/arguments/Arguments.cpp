@@ -48,7 +48,7 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
 }
 
 BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
-    : PropertySetObject(about.clsid, about.name, about.documentVersion), m_about(about) {
+    : PropertySetObject(about.clsid, about.name, about.firstDocumentVersion), m_about(about) {
   if (about.supportsErrorInfo) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 

@@ -149,7 +149,7 @@ struct ArgumentsClass {
   bool supportsErrorInfo = true;  // whether it implements ISupportErrorInfo
   // The first document version that the class declares as supported; streams of any version can contain it. 0 means
   // that of the function.
-  std::int32_t documentVersion = 0;
+  std::int32_t firstDocumentVersion = 0;
 };
 
 struct IRasterFunctionArguments : Interface<> {

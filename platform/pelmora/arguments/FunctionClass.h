@@ -41,10 +41,10 @@ struct FunctionClass {
   // Also accepts a raster or a list instead of arguments, as if it had no class of arguments.
   bool acceptsRasterAsArguments = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
-  bool readsJsonAsRasters = false;   // JSON in place of its arguments is read as a raster, or as a list of rasters
-  std::int32_t documentVersion = 4;  // the first for which `IsSupportedAtVersion` returns true
-  // The versions of saved chains that can contain the class, ascending. The first may be lower than `documentVersion`.
-  // Empty: all from `documentVersion` on.
+  bool readsJsonAsRasters = false;        // JSON in place of its arguments is read as a raster, or as a list of rasters
+  std::int32_t firstDocumentVersion = 4;  // the first for which `IsSupportedAtVersion` returns true
+  // The versions of saved chains that can contain the class, ascending. The first may be lower than
+  // `firstDocumentVersion`. Empty: all from `firstDocumentVersion` on.
   ClassVersion streamVersions[3] = {};
   // Key properties of the input that do not apply to the output.
   std::span<const char16_t* const> inputPropertiesNotPassedOn = {};

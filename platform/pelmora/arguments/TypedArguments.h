@@ -316,7 +316,7 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
 template <const auto& function, class T>
 Class ArgumentsOf(ArgumentsClass about, std::initializer_list<const char16_t*> without = {}) {
   about.function = function.clsid;
-  if (about.documentVersion == 0) about.documentVersion = function.documentVersion;
+  if (about.firstDocumentVersion == 0) about.firstDocumentVersion = function.firstDocumentVersion;
   static const detail::CompletedClass completed(about, function.name, T::AllRows(), without);
   return {completed.about.clsid, completed.about.name, [] { return static_cast<Unknown*>(new T(completed.about)); }};
 }

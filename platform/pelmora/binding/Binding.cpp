@@ -414,7 +414,7 @@ bool Binding::PassesTypeToInputs() const {
   const rstPixelType requested = RequestedType();
   const ComPtr<Raster>& input = m_keyProperties.describedBy;
   const bool isRounded = IsInteger(requested) && input && IsFloating(input->view.pixelType);
-  const bool isFixed = m_output.pixelType.rule == OutputType::Only || m_output.pixelType.rule == OutputType::Forced;
+  const bool isFixed = m_output.pixelType.rule == OutputType::Only || m_output.pixelType.rule == OutputType::Always;
   return requested != rstUnknown && !isRounded && !isFixed && ShowsTypeDependentChain();
 }
 

@@ -163,7 +163,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   if (const auto [type, rule] = output.pixelType; type != rstUnknown) {
     const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
     if (isChosen) m_pixelType = RequestedOrDeclaredType();  // ignores the type that an earlier Bind has remembered
-    if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
+    if (rule == OutputType::Always || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
     RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
   }
   MakeRoomForFractions();

@@ -16,7 +16,7 @@ struct OutputType {
     Chosen,      // chosen by every Bind; a requested type replaces it, and the function computes in that
     Only,        // chosen by every Bind; the results are converted to a requested type
     Remembered,  // a requested type replaces it; it becomes the function's PixelType, so later Binds keep it
-    Forced,      // replaces a requested type, and becomes the function's PixelType, too
+    Always,      // replaces a requested type, and becomes the function's PixelType, too
   };
   constexpr OutputType(rstPixelType chosen = rstUnknown, Rule by = Chosen) : type(chosen), rule(by) {}
 
@@ -25,7 +25,7 @@ struct OutputType {
 };
 constexpr OutputType Only(rstPixelType type) { return {type, OutputType::Only}; }
 constexpr OutputType Remembered(rstPixelType type) { return {type, OutputType::Remembered}; }
-constexpr OutputType Forced(rstPixelType type) { return {type, OutputType::Forced}; }
+constexpr OutputType Always(rstPixelType type) { return {type, OutputType::Always}; }
 
 // How the output differs from the input that describes it, and how the function computes. By default, the output has
 // other values of the same quantity, and is computed on the reader's cells.

@@ -20,7 +20,7 @@ namespace tovi {
 
 // A function that is bound with a bare raster sees it as its argument "Raster".
 constexpr ArgumentsClass bareArguments{
-    .clsid = {}, .name = u"", .function = {}, .rows = {}, .supportsErrorInfo = false, .documentVersion = 4};
+    .clsid = {}, .name = u"", .function = {}, .rows = {}, .supportsErrorInfo = false, .firstDocumentVersion = 4};
 
 // Implements `declaredRows` (IdleArguments.h), which is declared in a folder that cannot include this one.
 const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
@@ -41,7 +41,7 @@ static ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
 
 // Returns the version of the class in streams of this document version; 0 if they cannot contain it.
 static std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
-  if (about.streamVersions[0].sinceDocumentVersion == 0) return document >= about.documentVersion ? 1 : 0;
+  if (about.streamVersions[0].sinceDocumentVersion == 0) return document >= about.firstDocumentVersion ? 1 : 0;
   std::int16_t found = 0;
   for (const auto& [sinceDocumentVersion, version] : about.streamVersions)
     if (sinceDocumentVersion != 0 && document >= sinceDocumentVersion) found = version;
@@ -61,7 +61,7 @@ static void WarnOfRotatedNorth(const Binding& binding, IRasterInfo3& output, std
 }
 
 BasicFunction::BasicFunction(const FunctionClass& about)
-    : DocumentObject(about.clsid, about.name, about.documentVersion),
+    : DocumentObject(about.clsid, about.name, about.firstDocumentVersion),
       m_name(about.title),
       m_description(about.description),
       m_about(about),
