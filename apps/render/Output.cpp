@@ -68,11 +68,12 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     WarnOfMeans(*raster, inputCells, isPicture);
     // A single pixel represents the whole raster, so it is the mean, as a floating-point number. If the raster contains
     // 0 and 1, this is the share of 1. Only classes with colours or names have no mean.
-    if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(inputCells) && !settings.resampling &&
-        !FindDirections(*raster)) {
-      const bool holdsCodes = raster->view.HoldsOnlyCodes();
-      needsFractions = !holdsCodes || !dataset.About().isThematic;
-      if (!needsFractions)
+    if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(inputCells) && !settings.resampling) {
+      const bool holdsCodes = raster->view.HoldsOnlyCodes(), areDirections = FindDirections(*raster).has_value();
+      needsFractions = !areDirections && (!holdsCodes || !dataset.About().isThematic);
+      if (areDirections)
+        Warn("This is the direction of a single cell. --resampling Majority takes the most frequent one.");
+      else if (!needsFractions)
         Warn(
             "This is the code of a single cell. --resampling Majority takes the most frequent one, "
             "--resampling Bilinear the mean.");

@@ -54,7 +54,8 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
                          toviFastestChange, toviSlowestChange}},
            .help = u"The number of changes per pixel. Each one gets a band.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK,
-           .onlyFor = &outputOfLandTrendr, .help = u"Whether the date of a lasting change is its start or its end.")
+           .onlyFor = &outputOfLandTrendr,
+           .help = u"Whether the date of a lasting change is its start, the last image before it, or its end.")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .settersAcceptAnyNumber = true,
            .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only increases or only decreases count as changes.")

@@ -70,7 +70,7 @@ static String HowToStateScales(std::span<const ComPtr<Raster>> rasters) {
   }
   if (commands.empty()) return {};
   return u"The image does not state the scale and offset of its product. To add them: " + Join(commands, u" && ") +
-         (isOfSentinel2 ? u" (before 2022: -offset 0)" : u"");
+         (isOfSentinel2 ? u" (before 2022: -offset 0)" : u"") + u". Formulas then read measured values.";
 }
 
 String HowToStateScale(const Raster& raster) { return HowToStateScales(std::array{raster.Copy()}); }

@@ -122,13 +122,14 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
   return PrepareTiles(*source, options.window, computed, ChooseBlockSize(raster, wholeTiles), prepare, options.threads);
 }
 
-void ReportFindings(const WrittenPixels& pixels, const std::vector<Finding>& losses,
+void ReportFindings(const WrittenPixels& pixels, bool isPicture, const std::vector<Finding>& losses,
                     const std::function<void(Finding)>& report) {
   const Validity& validity = pixels.GetValidity();
   if (!validity.AnyValid()) report(Finding::NoPixels);
-  if (pixels.LackColours()) report(Finding::NoColours);
+  const bool lackColours = pixels.LackColours(!isPicture && std::ranges::count(losses, Finding::LostColours) == 0);
+  if (lackColours) report(Finding::NoColours);
   for (const Finding loss : losses)
-    if (loss != Finding::LostColours || !pixels.LackColours()) report(loss);
+    if (loss != Finding::LostColours || !lackColours) report(loss);
   if (validity.LosesPixels()) report(Finding::SharedMask);
 }
 
@@ -219,7 +220,8 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
     plain.Remove();
   }
   if (options.report)
-    ReportFindings(pixels, picture ? picture->LossesOf(pixels) : description.LossesIn(staging.File()), options.report);
+    ReportFindings(pixels, isPicture, picture ? picture->LossesOf(pixels) : description.LossesIn(staging.File()),
+                   options.report);
   staging.Deliver();
   return S_OK;
 }

@@ -47,8 +47,10 @@ class WrittenPixels {
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
   // Whether the colormap has no colour for many pixels or values, which would be missing or black in a picture.
-  bool LackColours() const {
-    return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.uncoloured.size() > m_maxUncoloured;
+  // If the file keeps the values, it may lack the colours of a few, like 0 in a mask of classes.
+  bool LackColours(bool keepsValues) const {
+    return (!keepsValues && m_colours.coloured < m_colours.valid - m_colours.valid / 10) ||
+           m_colours.uncoloured.size() > m_maxUncoloured;
   }
 
  private:
