@@ -95,6 +95,7 @@ CODES = [
 ]
 MEASUREMENTS = [
     ("heights", "i2", 200 + 2200 * relief), ("a photo", "u1", photo[:3]),
+    ("heights with a flat in the middle", "i2", np.where(abs(relief - 0.5) < 0.3, relief > 0.5, 2200 * relief)),
     ("a band with a unit", "i2", cover, lambda path: change(path, UnitType="mm")),
     ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
 ]

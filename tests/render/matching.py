@@ -139,6 +139,8 @@ def check_climatologies():
     normals = series("normals", uniform(months), last.mean(axis=1), bounds=np.c_[first[:, 0], last[:, 1]])
     for path in monthly:
         np.testing.assert_array_equal(anomalies(path, normals), np.ones(36))
+    years = 'Filter=[{"dimension": "StdTime", "values": [["1981", "2010"]]}]'
+    np.testing.assert_array_equal(slices_of("MultidimensionalFilter", f"Raster={normals}", years), months)
     # Without bounds in its input, it declares the first and the last date.
     for day in 0, 15, 27:
         normals = series("normals", uniform(months), last[:, 0] + day,

@@ -263,6 +263,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     out = a.twin != 0 ? a : b;
     return a.twin == b.twin || a.twin == 0 || b.twin == 0;
   }
+  if (RECURRING(a.start)) return false;
   if (IsWithin(a, b)) {
     out = a;
     return true;
@@ -272,7 +273,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     return true;
   }
   out = {std::max(a.start, b.start), std::min(a.end, b.end)};
-  return !RECURRING(a.start) && out.start < out.end;
+  return out.start < out.end;
 }
 
 // The values that a definition selects for one variable: alternatives on each dimension.
@@ -323,11 +324,14 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
     }
     if (entry.values.empty()) continue;
     std::vector<DimensionValue> common;
-    for (const DimensionValue& value1 : shared->values)
+    for (const DimensionValue& value1 : shared->values) {
+      const auto isSame = [&](const DimensionValue& other) { return value1.IsAt(other); };
+      const bool isListed = std::ranges::any_of(entry.values, isSame);  // then others that overlap do not count
       for (const DimensionValue& value2 : entry.values)
-        if (DimensionValue value{};
-            Intersect(value1, value2, value) && std::ranges::find(common, value) == common.end())
+        if (DimensionValue value{}; (!isListed || isSame(value2)) && Intersect(value1, value2, value) &&
+                                    std::ranges::find(common, value) == common.end())
           common.push_back(value);
+    }
     if (common.empty()) return false;
     shared->values = std::move(common);
   }

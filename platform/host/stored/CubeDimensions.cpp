@@ -145,17 +145,18 @@ void ReadValues(const CubeArrays& file, const GDALMDArray& coordinates, std::vec
 // running mean in the middle. Without bounds in its input, CDO writes the first and the last date.
 bool FindNormals(std::vector<DimensionValue>& values, const SourceTime& calendar) {
   const auto monthAt = [&](double time) { return calendar.PlaceOf({time, time}).month; };
-  const bool areDecades = values.size() < 2 || monthAt(values[0].start) == monthAt(values[1].start);
+  const bool areMonths =
+      1 < values.size() && values.size() <= 12 && monthAt(values[0].start) != monthAt(values[1].start);
   bool found = false;
   for (DimensionValue& value : values) {
-    const double last = value.end == value.centre && !areDecades ? value.end : value.end - millisecond;
+    const double last = value.end == value.centre && areMonths ? value.end : value.end - millisecond;
     const bool isNormal = value.end - value.start > longestYear &&
                           std::fabs(value.centre - PositionOf(value)) > longestYear / 4 &&
                           monthAt(value.start) == monthAt(value.centre) && monthAt(value.start) == monthAt(last);
-    if (!isNormal) continue;
+    found = found || isNormal;
+    if (!isNormal || !areMonths) continue;
     value.start = calendar.StepsFromBeginning(value.start, toviTimeMonths).ToStdTime(0);
     value.end = calendar.StepsFromBeginning(last, toviTimeMonths).ToStdTime(1);
-    found = true;
   }
   return found;
 }

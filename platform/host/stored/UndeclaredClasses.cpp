@@ -40,7 +40,8 @@ bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
   const auto block = PixelBlock::Create(std::min(grid.columns, 512), std::min(grid.rows, 32), 1, rstF64);
   std::vector<double> pixels;
   PixelPairs neighbours, any;
-  for (int i = 0; i < mostWindows && neighbours.unequal < enoughEdges; ++i) {
+  std::set<double> numbers;  // up to three
+  for (int i = 0; i < mostWindows && (neighbours.unequal < enoughEdges || numbers.size() <= 2); ++i) {
     // Multiples of these steps are spread evenly over the raster.
     const auto place = [i](double step, std::int32_t end) { return std::llround(std::fmod(0.5 + i * step, 1) * end); };
     const auto column = place(0.8192, grid.columns - block->Width()), row = place(0.671, grid.rows - block->Height());
@@ -48,17 +49,17 @@ bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
     std::size_t next = pixels.size();
     pixels.resize(next + static_cast<std::size_t>(block->Count()));
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), &pixels[next]);
-    while (++next < pixels.size()) neighbours.Add(pixels[next - 1], pixels[next]);
+    while (++next < pixels.size()) {
+      neighbours.Add(pixels[next - 1], pixels[next]);
+      if (numbers.size() <= 2 && !std::isnan(pixels[next])) numbers.insert(pixels[next]);
+    }
   }
   ClearErrors();  // the caller that needs an unreadable pixel gets the error
-  std::set<double> numbers;
   for (std::size_t i = 0; i < pixels.size(); ++i) {
-    if (std::isnan(pixels[i])) continue;
-    if (pixels[i] != std::trunc(pixels[i])) return false;
+    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return false;
     any.Add(pixels[i], pixels[i * prime % pixels.size()]);
-    if (numbers.size() <= 2) numbers.insert(pixels[i]);
   }
-  if (numbers.size() == 2) return true;  // a mask, like scattered fires
+  if (numbers.size() == 2 && IsInteger(file.About().pixelType)) return true;  // a mask, like scattered fires
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
   return patches * jumps > leastOfClasses;  // false for equal pixels, for which these are NaN
