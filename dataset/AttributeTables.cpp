@@ -43,7 +43,7 @@ static ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixel
 }
 
 static HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
-  if (about.bandCount < 1) return E_PENDING;
+  if (about.bandCount < 1) return E_PENDING;  // not bound
   if (about.bandCount > 1) return E_BAND_COUNT;
   return IsInteger(about.pixelType) ? S_OK : E_PIXEL_TYPE;
 }

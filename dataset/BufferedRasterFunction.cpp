@@ -26,7 +26,7 @@ class BufferedRasterFunction final : public RasterFunction {
     if (!m_keepsBlocks) return m_input.Read(request, out);
     return m_cache.Read(request, out, [&](PixelBlock& block) { return m_input.Read(request, block); });
   }
-  void Empty() const { m_cache.Clear(); }
+  void ClearBlocks() const { m_cache.Clear(); }
 
  private:
   Input m_input;
@@ -41,7 +41,7 @@ class BufferedRasterObject final : public FunctionObject<BufferedRasterFunction>
 
   // The function stays bound, but reads its input again.
   HRESULT Update() override {
-    if (const auto bound = Bound()) bound->Empty();
+    if (const auto bound = Bound()) bound->ClearBlocks();
     return S_OK;
   }
 };
@@ -53,7 +53,7 @@ constexpr FunctionClass about{
     .help = u"Caches the blocks that were read last in memory.",
     .acceptsRasterAsArguments = true,
     .firstDocumentVersion = 7,
-    .streamVersions = {{.sinceDocumentVersion = 6}},  // documents from version 6 on contain version 1 of the class
+    .streamVersions = {{.sinceDocumentVersion = 6}},  // chains of version 6 can contain it, too
     .isListedForUsers = false,
 };
 

@@ -161,7 +161,7 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
   };
   if (OpenCache(cache) == S_FALSE && Succeeded(m_sourceOfDeletedCache.Get(source, open)))
     return source->Read(request, out);
-  SetErrorInfo(errors);
+  SetErrorInfo(errors);  // of the first read
   return result;
 }
 
@@ -217,9 +217,9 @@ bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   GetErrorInfo(&errors);
   ComPtr<Raster> source;
   String currentKey;
-  const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), currentKey));
+  const bool isIdentified = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), currentKey));
   SetErrorInfo(errors);  // a cache works without its source
-  return isKnown && currentKey != SourceIdentityIn(key);
+  return isIdentified && currentKey != SourceIdentityIn(key);
 }
 
 // If the source cannot be identified, the cache is treated as stale.
@@ -271,7 +271,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (m_table) return m_table->Store(*source, keyProperty, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .isReadInsteadOfRaster = true};
-  options.quality = m_quality == 0 ? 80 : m_quality;
+  options.quality = m_quality == 0 ? 80 : m_quality;  // 0 means the default
   options.metadataItems = {{keyProperty, key}};
   // Such a large source is mostly empty around its area, so it is clipped, unless it already has a filter.
   if (static_cast<double>(grid.columns) * grid.rows > maximumUnclippedPixels && !source->view.filter) {

@@ -40,7 +40,7 @@ HRESULT SeparateCaches(IUnknown* copy, const NewPaths& newPaths) {
     const auto arguments = Query<IRasterCacheArguments>(object) ? Query<BasicFunctionArguments>(object) : nullptr;
     if (!arguments || !visited.insert(Query<IUnknown>(object)).second) return S_OK;
     const std::pair cache(CacheFolder(*arguments), ICachedRasterFunctionArguments::CacheBaseName(*arguments));
-    if (cache.first.empty()) return S_OK;
+    if (cache.first.empty()) return S_OK;  // it has no folder, but is in a table
     if (!newFolders.contains(cache)) newFolders[cache] = newPaths.cacheFolder(cache.first, cache.second);
     return Query<IRasterCacheArguments>(object)->put_CacheLocation(MakeWorkspaceName(newFolders[cache]));
   };
@@ -53,7 +53,7 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
   ComPtr<IUnknown> withoutPaths, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto keepPath = [](const String& path) { return path; };
-  RETURN_IF_FAILED(CopyWithNewPaths(name, keepPath, withoutPaths));
+  RETURN_IF_FAILED(CopyWithNewPaths(name, keepPath, withoutPaths));  // because the next line changes the object
   RETURN_IF_FAILED(RemoveFilePaths(withoutPaths, [](const auto&) { return true; }));
   RETURN_IF_FAILED(CopyWithNewPaths(withoutPaths, newPaths.dataPath, copy));
   RETURN_IF_FAILED(SeparateCaches(copy, newPaths));

@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-constexpr std::int32_t tableCatalog = 7;  // a catalog type
+constexpr std::int32_t tableCatalog = 7;  // the catalog type of a mosaic's table
 
 static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;

@@ -53,7 +53,7 @@ class DatasetCatalog final : public DatasetPart<IImageCatalog, IMosaicDataset> {
   mutable std::mutex m_mutex;  // protects the following members
   ComPtr<IImageCatalog> m_inputCatalog;
   ComPtr<QueryFilter> m_itemFilter;  // set by the function or by a host
-  bool m_hasHostFilter = false;
+  bool m_hasHostFilter = false;      // then Bind does not replace it
 };
 
 }  // namespace tovi

@@ -52,10 +52,10 @@ HRESULT OpenSaved(const String& path, IDataset** out) {
 // product, which was beside the sidecar file. So data that are missing at their old paths may be at the same relative
 // paths from the sidecar file.
 void FindMovedData(const StoredChain& chain, TextView sideFile) {
-  String catalog = To<String>(PropertyOf(chain.properties, itemPathProperty));
-  if (catalog.empty()) return;
-  if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
-    catalog = String(FolderOf(catalog));  // without the name of the template
+  String oldPath = To<String>(PropertyOf(chain.properties, itemPathProperty));
+  if (oldPath.empty()) return;
+  if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(oldPath)))
+    oldPath = String(FolderOf(oldPath));  // without the name of the template
   const auto updateFolder = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
     const ComPtr<IWorkspaceName> workspace = CallGetter(name, &IDatasetName::get_WorkspaceName);
@@ -64,7 +64,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
     workspace->get_PathName(&folder);
     name->get_Name(&item);
     const auto hasData = [&](TextView parent) { return FileExists(ContainerOf(JoinPath(parent, item))); };
-    const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
+    const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(oldPath))));
     return !hasData(folder) && hasData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
   };
   ForeachDatasetName(chain.ToArray(), {.operate = updateFolder});
@@ -144,7 +144,7 @@ HRESULT DatasetFile::LoadBandStatistics(IStream* stream) {
     RETURN_IF_FAILED(LoadObject(statistics, stream));
     RETURN_IF_FAILED(LoadObject(histogram, stream));
     const ComPtr<IRasterInfo3> info = m_dataset.Info();
-    if (!info || band >= m_dataset.About().bandCount) continue;
+    if (!info || band >= m_dataset.About().bandCount) continue;  // reads the rest, because other data follow it
     info->put_Statistics(band, statistics);
     info->put_Histogram(band, histogram);
   }
@@ -238,14 +238,14 @@ HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace
     RETURN_IF_FAILED(PathForSaving(name, workspace, format, path));
     // If the saved chain does not open again, the file that it has replaced is restored.
     std::vector<char> earlier;
-    const bool replaces = Succeeded(ReadFile(path, earlier));
+    const bool replacesFile = Succeeded(ReadFile(path, earlier));
     const String earlierPath = m_dataset.About().path, ownFile = m_ownFile;
     const bool wasTemporary = m_isTemporary, deletedOnRelease = m_deleteOnRelease;
     RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
     const HRESULT opened = OpenSaved(path, out);
     if (Succeeded(opened)) return opened;
-    if (!replaces) DeleteFile(path);
-    else if (Failed(tovi::WriteFile(path, earlier))) return opened;
+    if (!replacesFile) DeleteFile(path);
+    else if (Failed(tovi::WriteFile(path, earlier))) return opened;  // the file still has the new chain
     m_dataset.PutPath(earlierPath);
     m_ownFile = ownFile;
     m_isTemporary = wasTemporary;
@@ -394,13 +394,13 @@ HRESULT DatasetFile::WriteTableItem() {
   ComPtr<IRow> row;
   const HRESULT found = cursor->Next(&row);
   if (found != S_OK) return Failed(found) ? found : S_OK;
-  std::int32_t time = -1, raster = -1;
-  cursor->FindField(u"ItemTS", &time);
-  cursor->FindField(field.Get(), &raster);
-  if (time >= 0) RETURN_IF_FAILED(row->put_Value(time, Variant(NowUtc())));
+  std::int32_t timeColumn = -1, rasterColumn = -1;
+  cursor->FindField(u"ItemTS", &timeColumn);
+  cursor->FindField(field.Get(), &rasterColumn);
+  if (timeColumn >= 0) RETURN_IF_FAILED(row->put_Value(timeColumn, Variant(NowUtc())));
   ComPtr<IUnknown> copy;
   RETURN_IF_FAILED(CloneWithSharedPixels(name->Identity(), copy));
-  HRESULT result = row->put_Value(raster, Variant(MakeRasterFieldValue(copy)));
+  HRESULT result = row->put_Value(rasterColumn, Variant(MakeRasterFieldValue(copy)));
   if (Succeeded(result)) result = cursor->UpdateRow(row);
   if (Succeeded(result)) result = cursor->Flush();
   return Failed(result) ? refuse(result, u"Mosaic Table UpdateRow Error") : S_OK;

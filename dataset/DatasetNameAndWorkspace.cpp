@@ -120,7 +120,7 @@ HRESULT DatasetNameAndWorkspace::get_DataElement(IElementResult** out) {
     const ProductItem& product = m_dataset.Product().Item();
     const bool isItem = !product.item.empty();
     const String path = isItem ? product.Path() : Path();
-    const TextView name =
+    const TextView name =  // of an item: its path from the product's file on
         isItem ? TextView(path).substr(product.source.size() - FileOf(product.source).size()) : FileOf(path);
     return CopyToOut(MakeRasterElement(m_dataset, name, path), out);
   });

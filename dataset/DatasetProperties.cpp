@@ -31,7 +31,7 @@ void FunctionRasterDataset::NameBands() {
   }
   if (names.size() == m_bandNames.size()) return;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band)
-    SetBandProperty(c_name_BandName, band, Variant(BasicRasterDataset::BandName(band)));
+    SetBandProperty(c_name_BandName, band, Variant(BasicRasterDataset::BandName(band)));  // also in m_bandNames
 }
 
 // A raster may still show a band that the dataset no longer has.
@@ -54,7 +54,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
 
 HRESULT FunctionRasterDataset::CheckBand(const char16_t* name, std::int32_t band) const {
   if (band == wholeRaster) return View(name).empty() ? E_INVALIDARG : S_OK;
-  if (m_about.bandCount < 1) return E_PENDING;
+  if (m_about.bandCount < 1) return E_PENDING;  // not bound
   return View(name).empty() || band < 0 || band >= m_about.bandCount ? E_INVALIDARG : S_OK;
 }
 

@@ -81,7 +81,7 @@ bool FunctionRasterDataset::ReadsItself() {
 // Passes on the rules for inputs with several variables or dimensions, because a host states them only once.
 HRESULT FunctionRasterDataset::PassOnSliceRules() {
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
-  Variant rules[2];
+  Variant rules[2];  // in the order of `names`
   const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
   if (const auto arguments = m_chain.arguments.Query<IRasterFunctionArguments>())
     for (std::size_t i = 0; i < 2; ++i) arguments->GetValue(names[i], &rules[i]);
@@ -199,8 +199,8 @@ void FunctionRasterDataset::ChooseSeriesBlockSize(Description& about) {
     variable.slicesInBlock = std::max<std::int64_t>(bytes / assumedSliceBytes, 1);
     pixelBytes = std::max(pixelBytes, bytes);
   }
-  const std::int64_t all = std::int64_t{about.native.columns} * about.native.rows;
-  const std::int64_t blockPixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / minimumBlocks), 1);
+  const std::int64_t cells = std::int64_t{about.native.columns} * about.native.rows;
+  const std::int64_t blockPixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, cells / minimumBlocks), 1);
   const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(blockPixels)));
   const std::int64_t columns = about.native.columns, blocksPerRow = (columns + side - 1) / side;
   about.blockWidth = static_cast<std::int32_t>((columns + blocksPerRow - 1) / blocksPerRow);

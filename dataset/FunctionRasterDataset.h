@@ -185,7 +185,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void ApplyStoredProperties(std::int32_t invalid);  // `invalid`: flags of the properties that no longer apply
   HRESULT PassOnSliceRules();  // to the whole chain: how functions combine multidimensional inputs
   void PrepareBind(PreparedBind::Forgetting forgetting,
-                   std::list<PreparedBind>& out);  // does most of the work in advance
+                   std::list<PreparedBind>& out);  // does most of the next Bind in advance
   HRESULT EnsureOwnFunction();                     // replaces the function by a copy if another dataset reads it
 
   // A read passes through ReadPixels, ReadSlices (if the function computes all slices of a pixel together),
@@ -243,7 +243,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   StoredChain m_chain;                        // as it was set
   ComPtr<IRasterFunction> m_function;         // the last one bound, which is read until the next Bind
   std::atomic<bool> m_mayBeRead{false};       // has been bound, so other threads may be reading
-  std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
+  std::shared_ptr<const void> m_reservation;  // keeps other datasets from binding the function
   ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
   rstPixelType m_typeRequestedByHost = rstUnknown;

@@ -191,7 +191,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     String text;
-    ComPtr<IUnknown> unused;
+    ComPtr<IUnknown> fieldOfOldVersions;
     RETURN_IF_FAILED(Read(stream, version));
     if (version < 1 || version > 7) return E_FAIL;
     RETURN_IF_FAILED(BasicDatasetName::Load(stream));
@@ -199,12 +199,12 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     RETURN_IF_FAILED(Read(stream, text));  // the path again
     if (version < 4) {
       RETURN_IF_FAILED(Read(stream, m_row));
-      RETURN_IF_FAILED(LoadObject(unused, stream));
+      RETURN_IF_FAILED(LoadObject(fieldOfOldVersions, stream));
     }
     StoredChain chain;
     RETURN_IF_FAILED(chain.Load(stream, /*countsArguments=*/version >= 2, /*hasProperties=*/version >= 3));
     SetChain(chain);
-    if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
+    if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(fieldOfOldVersions, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
     if (version >= 7) RETURN_IF_FAILED(Read(stream, m_metadata));
     if (m_workspace && !m_name.empty()) m_name = WithOwnExtension(m_name);

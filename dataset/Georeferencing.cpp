@@ -38,7 +38,7 @@ void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
   m_info->put_GeodataXform(WithDatasets(transform, *m_info, this));
-  if (!MovesPixels(transform))
+  if (!MovesPixels(transform))  // the coordinates stay the same
     m_info->put_Extent(MakeEnvelope(CoordsOf(CallGetter(m_info, &IRasterInfo::get_Extent)), reference));
 }
 

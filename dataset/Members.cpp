@@ -28,7 +28,7 @@ static bool IsIdentityResult(const VARIANT& value, Variant& input) {
   if (!name) return false;
   const auto arguments = name->Chain().arguments.Query<IRasterFunctionArguments>();
   if (!arguments) {
-    input = name->Chain().arguments;
+    input = name->Chain().arguments;  // the raster itself
     return true;
   }
   const ComPtr<IStringArray> names = CallGetter(arguments, &IRasterFunctionArguments::get_Names);
@@ -175,7 +175,7 @@ ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutio
 HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
   if (!smallest || !largest) return E_POINTER;
   const ReadLock hold;
-  if (!m_info) return E_PENDING;
+  if (!m_info) return E_PENDING;  // not bound
   std::int32_t firstLevel = 0, lastLevel = 0;
   get_FirstPyramidLevel(&firstLevel);
   get_MaximumPyramidLevel(&lastLevel);

@@ -240,7 +240,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const std::vector<std::int32_t> map = MapBands(raster, inOrder);
   const bool isDirect = inOrder && !m_converter;  // the function writes straight into the reader's block
 
-  ComPtr<Raster> reader = const_cast<Raster*>(&raster);
+  ComPtr<Raster> reader = const_cast<Raster*>(&raster);  // replaced by a copy before any change
   if (!isDirect || m_hasGeoreferenceOfHost) reader = raster.Copy();
   if (m_hasGeoreferenceOfHost) reader->view.grid.reference = m_functionReference;
   if (m_readsAllMosaicItems && !reader->view.readsAllMosaicItems) {

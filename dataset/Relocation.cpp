@@ -97,7 +97,7 @@ std::optional<String> Relocation::OfferDataToHost(const String& path) const {
 String Relocation::CopyFiles(const String& path) const {
   String folder = FolderFor(path);
   if (!CopyBeside(path, folder, Root())) {
-    folder = GetNewPath(GenerateFileName(Root(), u"data.", {}), path);
+    folder = GetNewPath(GenerateFileName(Root(), u"data.", /*extension=*/{}), path);
     if (!CopyBeside(path, folder, Root())) Require(ChainError(E_FAIL, path, {}, u"Its files cannot be copied."));
   }
   return JoinPath(folder, FileOf(path));
@@ -118,7 +118,7 @@ String Relocation::CopyCache(const String& folder, const String& name) {
   if (m_hostService && m_hostService->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)
     if (String moved = folder; !replacement.IsEmpty() && ReplacePath(old, replacement, moved) && moved != folder)
       return moved;
-  String newFolder = GenerateFileName(Root(), u"cache.", {});
+  String newFolder = GenerateFileName(Root(), u"cache.", /*extension=*/{});
   if (!IsPlainName(name) || !FileExists(JoinPath(folder, name))) return newFolder;
   Require(MakeFolder(newFolder));
   Require(CopyRasterFiles(JoinPath(folder, name), JoinPath(newFolder, name)));

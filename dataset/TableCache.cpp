@@ -38,7 +38,7 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* sourceProperty, 
   if (nameField < 0 || rasterField < 0) return E_FAIL;
 
   const auto pixels = PixelBlock::Create(grid.columns, grid.rows, source.BandCount(), source.view.pixelType);
-  RETURN_IF_FAILED(source.Read(0, 0, *pixels));
+  RETURN_IF_FAILED(source.Read(/*column=*/0, /*row=*/0, *pixels));
   ComPtr<Raster> copy;
   const ComPtr<Raster> memory = MakeMemoryDataset(grid, pixels, source.view.noData)->FullRaster();
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));

@@ -30,7 +30,7 @@ HRESULT FindSteepGround(const char* elevation, ComPtr<Raster>& out) {
 HRESULT Print(const Raster& raster) {
   constexpr std::int32_t columns = 64, rows = 24, bands = 1;
   const ComPtr<PixelBlock> block = PixelBlock::Create(columns, rows, bands, rstU8);
-  RETURN_IF_FAILED(raster.Read(0, 0, *block));
+  RETURN_IF_FAILED(raster.Read(/*column=*/0, /*row=*/0, *block));
   for (std::int64_t i = 0; i < block->Count(); ++i) {
     std::putchar(!block->Mask(0).IsValid(i) ? ' ' : block->Pixels(0)[i] ? '#' : '.');
     if ((i + 1) % block->Width() == 0) std::putchar('\n');

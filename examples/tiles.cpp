@@ -32,7 +32,7 @@ ComPtr<Raster> Open(const TemplateCall& call) {
 // At zoom 0, a single tile shows the world. Each further zoom level halves the sides of a tile.
 Grid GridOf(int zoom, int column, int row) {
   static const ComPtr<ISpatialReference> mercator = MakeSpatialReference("EPSG:3857");
-  constexpr double edge = 20037508.342789244;
+  constexpr double edge = 20037508.342789244;  // half the width of the map, in metres
   const double width = std::ldexp(2 * edge, -zoom), left = column * width - edge, top = edge - row * width;
   return {{left, top - width, left + width, top}, 256, 256, mercator};
 }

@@ -215,7 +215,7 @@ void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) 
   if (before && !std::filesystem::exists(before->text))
     ThrowError(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
                word + "\"");
-  settings.assignments.push_back({.name = {}, .text = word});  // its name depends on the function
+  settings.assignments.push_back({.name = {}, .text = word});  // RefuseUnnamedWords will suggest a name
 }
 
 void ReadArgument(const std::string& word, Words& words, Settings& settings) {
@@ -250,7 +250,7 @@ Settings ParseCommandLine(std::vector<std::string> all) {
     else ReadArgument(word, words, settings);
   }
   if (settings.task == Settings::Task::Help) {
-    if (settings.function.empty() && !words.AtEnd()) settings.function = words.Next();
+    if (settings.function.empty() && !words.AtEnd()) settings.function = words.Next();  // --help FUNCTION
     if (!settings.function.empty()) settings.task = Settings::Task::List;
   }
   if (settings.task == Settings::Task::Render) CheckSettings(settings);

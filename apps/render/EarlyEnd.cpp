@@ -137,7 +137,7 @@ void StopOnSignals(std::int32_t threads) {
   std::thread(CleanUpAndEnd).detach();
   hasCleanupThread = true;
   for (const int number : stoppingSignals)
-    if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // for `nohup`
+    if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // `nohup` has set this
   pthread_atfork(nullptr, nullptr, RestoreDefaultSignals);
   // By default, a file that is too large or a closed pipe would end the program. Now, writing to it fails.
   for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
@@ -147,7 +147,7 @@ void StopOnSignals(std::int32_t threads) {
 bool IsStopped() { return stopSignal != 0; }
 
 void PrepareEarlyEnd() {
-  // Runs after everything that libraries do at exit, like Python, which ends its pools of processes there.
+  // Runs after what libraries do at exit, because it is registered first. Python, for example, ends its pools there.
   std::atexit([] {
     if (stopSignal) EndProgram();
   });

@@ -39,7 +39,7 @@ static std::vector<String> FilesOf(const Settings& settings, std::vector<String>
   // Shapes are read before the function gets them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(FromFileName(settings.function));  // may be the file of a template
-  for (String& item : FilesOfCatalogs({files.begin(), files.end()}, out)) files.insert(std::move(item));  // in catalogs
+  for (String& rasterFile : FilesOfCatalogs({files.begin(), files.end()}, out)) files.insert(std::move(rasterFile));
   files.insert(settings.openedDatasets.begin(), settings.openedDatasets.end());
   files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   for (String& file : FilesOfPaths(std::move(inputs), out)) files.insert(std::move(file));
@@ -71,7 +71,7 @@ void RefuseDisjointInputs(const Settings& settings) {
     else if (row && row->kind == ArgumentKind::Geometry)
       shapes = ObjectOf<IGeometry>(ValueFor(*row, given.name, given.text));
     if (shapes) shapes->get_Envelope(&box);
-    ClearErrors();
+    ClearErrors();  // of files that are no raster
     if (!box) continue;
     for (const auto& [name, other] : extents)
       if (WKSEnvelope extent = CoordsOf(box); Succeeded(Project(extent, ReferenceOf(box), ReferenceOf(other))) &&

@@ -14,7 +14,7 @@ namespace tovi::render {
 
 using namespace texts;
 
-// Counts letters, not bytes.
+// Counts letters of UTF-8: all bytes except those that continue a letter.
 static std::size_t WidthOf(const std::string& text) {
   return static_cast<std::size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
@@ -81,7 +81,7 @@ static std::string SampleOf(const ArgumentRow& row) {
 static void ListVariables(IRasterFunctionTemplate& functionTemplate) {
   const auto defaults = DefaultsOfVariables(functionTemplate);
   std::puts("A template of functions with these variables:");
-  for (const auto& [name, rows] : RowsOfVariables(functionTemplate)) {  // the first argument describes it
+  for (const auto& [name, rows] : RowsOfVariables(functionTemplate)) {  // described by the first argument set to it
     if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
     else
       PrintArgument(*rows.front(), ToUtf8(name),

@@ -50,16 +50,16 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   Grid& grid = raster->view.grid;
   ShowSensorPixels(FromFileName(settings.out), raster->view);  // for radar images, which are not resampled to the map
   // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.
-  const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
+  const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasChosenType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.CommonNarrowType();
   // Bytes are not a photo if the function computes fractions, like a quotient.
   const bool isPhoto = narrow.type == rstU8 && narrow.limitation != TypeLimitation::Fractions;
-  if (hasType) raster->view.pixelType = settings.type;
+  if (hasChosenType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   if (FindDirections(*raster)) raster->view.averagesCodes = false;  // the mean of 359 and 1 degree is not 180
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
-  bool needsFractions =
+  bool needsFractions =  // codes are whole numbers, but not their means
       settings.width > 0 && Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
   if (settings.width > 0) {
     const Grid inputCells = grid;
@@ -80,7 +80,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
       else if (holdsCodes) raster->put_ResampleMethod(rstBilinear);
     }
   }
-  if (needsFractions) KeepFractions(*raster, /*hasChosenType=*/hasType || isPicture);
+  if (needsFractions) KeepFractions(*raster, hasChosenType || isPicture);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     ThrowError("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
                std::to_string(grid.rows) + " rows.");
@@ -103,7 +103,7 @@ void SelectFirstSlice(Raster& raster) {
   };
   if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isOtherVariable)) return;
   std::string slice = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
-  for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
+  for (std::size_t i = variable.dimensions.size(); i-- > 0;) {  // so `other` names the first one with a choice
     const CubeDimension& dimension = variable.dimensions[i];
     const std::string name = ToUtf8(dimension.name) + "=";
     slice.insert(ToUtf8(variable.name).size(),
@@ -158,11 +158,11 @@ ComPtr<IEnvelope> ExtentOfWindow(const PixelWindow& window, const Grid& grid) {
 
 // Whether the dataset's function makes features and the output's format can store them.
 bool WritesFeatures(const Settings& settings, BasicRasterDataset& dataset) {
-  const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
-  if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
+  const auto vectorizer = ChainOf(dataset).function.Query<IVectorizationFunction>();
+  if (!vectorizer || !IsFeatureFormat(FromFileName(settings.out))) return false;
   ComPtr<IFields> fields;
   ClearErrors();
-  if (Failed(finder->GetFields(&fields))) {
+  if (Failed(vectorizer->GetFields(&fields))) {
     if (!ErrorText().empty()) ThrowError(LibraryError());
     return false;  // every template has the interface, but only some implement it
   }
@@ -190,8 +190,8 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
 std::string AdviceOnNoData(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
-  const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name));
-  return helps ? " One NoData value makes a pixel NoData. IgnoreNoData=true ignores NoData." : "";
+  const bool couldIgnoreNoData = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name));
+  return couldIgnoreNoData ? " One NoData value makes a pixel NoData. IgnoreNoData=true ignores NoData." : "";
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {

@@ -72,11 +72,11 @@ void KeepFractions(Raster& raster, bool hasChosenType) {
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
   const bool haveOwnTypes = slices && slices->cube.variables.size() > 1;
   if (!IsInteger(type) && !haveOwnTypes) return;
-  const rstPixelType fractions = haveOwnTypes || !Holds(rstF32, type) ? rstF64 : rstF32;
+  const rstPixelType typeWithFractions = haveOwnTypes || !Holds(rstF32, type) ? rstF64 : rstF32;
   ComPtr<BasicRasterDataset> exact;
-  if (!haveOwnTypes && Succeeded(RequestPixelType(raster, fractions, exact)))
+  if (!haveOwnTypes && Succeeded(RequestPixelType(raster, typeWithFractions, exact)))
     for (BandOf& band : raster.view.bands) band.dataset = exact;
-  if (!hasChosenType) type = fractions;
+  if (!hasChosenType) type = typeWithFractions;
 }
 
 }  // namespace tovi::render

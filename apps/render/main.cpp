@@ -54,7 +54,7 @@ static void UseLargePages(std::size_t bytes) {
 
 // By default, GDAL caches up to 5 % of the memory. A chain reads each pixel about once, so 256 MB are enough.
 static void LimitFileCache() {
-  const std::int64_t megabytes = MemoryUpTo(std::int64_t{1} << 30) / 4 >> 20;
+  const std::int64_t megabytes = MemoryUpTo(std::int64_t{1} << 30) / 4 >> 20;  // at most 1/16 of the memory
   setenv("GDAL_CACHEMAX", std::to_string(std::max<std::int64_t>(megabytes, 1)).c_str(), /*overwrite=*/false);  // NOLINT
 }
 
