@@ -126,7 +126,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     std::int32_t earlier = 0;  // loading appends, but assigning replaces
     List()->get_Count(&earlier);
     RETURN_IF_FAILED(AssignByStream(*this, source));
-    while (earlier-- > 0) List()->Remove(0);
+    while (earlier-- > 0) List()->Remove(/*index=*/0);
     return S_OK;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }

@@ -94,7 +94,7 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
     const PixelRectangle part =
         window ? *window : PixelRectangle{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
     if (part.firstColumn >= part.endColumn || part.firstRow >= part.endRow) return S_FALSE;
-    const double columns = std::trunc(part.endColumn - part.firstColumn + 0.5);
+    const double columns = std::trunc(part.endColumn - part.firstColumn + 0.5);  // rounds, like the next line
     const double rows = std::trunc(part.endRow - part.firstRow + 0.5);
     const double left = grid.extent.xmin + part.firstColumn * grid.CellWidth();
     const double top = grid.extent.ymax - part.firstRow * grid.CellHeight();

@@ -90,7 +90,7 @@ class ForwardingFunction : public BasicFunction {
   // Called before operations that need a bound function. A function that has its own arguments can bind itself here.
   virtual HRESULT BindOnce() { return S_OK; }
 
-  ComPtr<IRasterFunction> m_function;  // null until there is one
+  ComPtr<IRasterFunction> m_function;  // gets the calls; null until there is one
 
  private:
   template <class I, class... Parameters, class... Values>

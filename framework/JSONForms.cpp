@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// A date outside the years 100 to 9999 has no text.
+// A date outside the years 100 to 9999 has no text, and becomes "<?>".
 static bool ToPropertyText(const VARIANT& value, String& out) {
   if (value.vt != VT_DATE || (value.date > earliestDate && value.date < latestDate)) return To(value, out);
   out = String(u"<?>");
@@ -28,7 +28,7 @@ HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJS
     } else if (String text; ToPropertyText(value, text)) {
       written = text;
     } else {
-      continue;
+      continue;  // it has no text
     }
     RETURN_IF_FAILED(json->AddValue(nameList[i], written));
   }

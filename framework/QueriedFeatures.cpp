@@ -73,8 +73,8 @@ ComPtr<IVectorizationFunction2> QueriedFeaturesOf(BasicRasterDataset& dataset) {
   if (!chain || Failed(chain->get_Function(&function)) || Failed(chain->get_Arguments(&arguments))) return nullptr;
   if (const auto queries = function.Query<IVectorizationFunction2>()) return queries;
   const auto features = Make<TiledFeatures>();
-  const bool findsAny = function.Query<IVectorizationFunction>() && Succeeded(features->Init(function, arguments));
-  return findsAny ? ComPtr<IVectorizationFunction2>(features) : nullptr;
+  const bool findsFeatures = function.Query<IVectorizationFunction>() && Succeeded(features->Init(function, arguments));
+  return findsFeatures ? ComPtr<IVectorizationFunction2>(features) : nullptr;
 }
 
 }  // namespace tovi

@@ -11,7 +11,7 @@ constexpr ArgumentRow rows[] = {{.name = u"Raster", .kind = ArgumentKind::Raster
 constexpr ArgumentsClass about{
     .clsid = "D553E917-028A-4760-A86E-447CCFCDBB80"_guid,
     .name = u"RasterFunctionArguments",
-    // BufferedRasterFunction: Update searches a template for its arguments, and copies their values.
+    // That of BufferedRasterFunction: `Update` copies the values of this function's arguments in a template.
     .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,
     .rows = rows,
     .firstDocumentVersion = 8,
@@ -48,23 +48,23 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      String raster;
-      TryGet(json, u"$$RasterVariable", raster);
+      String rasterName;
+      TryGet(json, u"$$RasterVariable", rasterName);
       for (const auto& [name, member] : MembersOf(json)) {
         const auto array = ObjectOf<IJSONArray>(member);
         if (name == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
         const ArgumentKind kind = KindOf(name);
         Variant value;
-        if (name == raster || StandsForRaster(member))
+        if (name == rasterName || StandsForRaster(member))
           RETURN_IF_FAILED(GetRasterValue(member, mapper, /*acceptsNumbers=*/true, value));
         else if (kind == ArgumentKind::Object && IsPlainJSON(member)) value = member;
         else value = GetPlainValue(kind, member);
         PutValue(name.c_str(), value);
       }
       Variant value;  // without a value, the argument is the raster that the template is applied to
-      if (raster.empty() || GetValue(raster.c_str(), &value) == S_OK) return S_OK;
+      if (rasterName.empty() || GetValue(rasterName.c_str(), &value) == S_OK) return S_OK;
       RETURN_IF_FAILED(GetRasterValue(Variant(u"$$"), mapper, /*acceptsNumbers=*/false, value));
-      return PutValue(raster.c_str(), value);
+      return PutValue(rasterName.c_str(), value);
     });
   }
 

@@ -185,12 +185,12 @@ bool IsReadOnMap(const RasterView& view) {
   if (!view.grid.HasCellsOf(shown)) return true;
   if (WithoutTolerance(view.transform).Query<IControlPointXform>()) return false;
   const WKSEnvelope& box = about.native.extent;
-  WKSPoint ends[] = {{box.xmin, box.ymax}, {box.xmin, box.ymin}};
+  WKSPoint leftEdge[] = {{box.xmin, box.ymax}, {box.xmin, box.ymin}};  // its upper and its lower end
   const double cell = shown.CellHeight();
   return shown.columns == about.native.columns && shown.rows == about.native.rows &&
-         Succeeded(view.transform->TransformPoints(toviNativeToMap, std::size(ends), ends)) &&
-         std::fabs(ends[0].y - shown.extent.ymin) < cell / 2 && std::fabs(ends[1].y - shown.extent.ymax) < cell / 2 &&
-         std::fabs(ends[0].x - ends[1].x) < cell / 2;
+         Succeeded(view.transform->TransformPoints(toviNativeToMap, std::size(leftEdge), leftEdge)) &&
+         std::fabs(leftEdge[0].y - shown.extent.ymin) < cell / 2 &&
+         std::fabs(leftEdge[1].y - shown.extent.ymax) < cell / 2 && std::fabs(leftEdge[0].x - leftEdge[1].x) < cell / 2;
 }
 
 HRESULT RasterFunctionHelper::Describe(Raster& raster) {

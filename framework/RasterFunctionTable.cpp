@@ -35,8 +35,7 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
       // The identifier of the catalog item in which a feature was found. The function fills this field, too, so it is
-      // added to the collection of the function, and not to a copy.
-      // Another table may have added it already.
+      // added to the collection of the function, and not to a copy. Another table may have added it already.
       constexpr const char16_t* trajectory = u"TrajectoryID";
       if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)
         fields->Add({.name = trajectory, .type = toviFieldInteger});

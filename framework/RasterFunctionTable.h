@@ -75,7 +75,7 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   ComPtr<IWorkspace> m_workspace;
   ComPtr<IName> m_fullName;
 
-  std::mutex m_mutex;
+  std::mutex m_mutex;  // protects the functions and the rows below, and queries of m_functionWithQueries
   std::vector<ComPtr<IRasterFunction>> m_idleFunctions;  // bound functions that closed cursors have returned
   std::set<IRasterFunction*> m_borrowedFunctions;        // by cursors
   bool m_cursorsReadCopy = false;                        // instead of running the function

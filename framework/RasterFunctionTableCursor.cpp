@@ -60,7 +60,7 @@ class TileCursor final : public FunctionCursor {
 
 std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
   std::int32_t size = 0;
-  return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
+  return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;  // the default
 }
 
 // Returns the part of a grid that covers an area, in whole cells; without columns if they do not overlap. The
@@ -125,7 +125,7 @@ HRESULT TileCursor::FindNext(Row& row) {
     if (Failed(result)) return result;
     if (result != S_OK) {
       m_featuresOfTile = nullptr;
-      if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
+      if (const HRESULT opened = OpenNextTile(); opened != S_OK) return opened;
       continue;
     }
     RETURN_IF_FAILED(row.CopyValuesOf(*feature.Query<Row>()));

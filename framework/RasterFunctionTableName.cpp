@@ -53,7 +53,7 @@ class RasterFunctionTableName final
 
   void Persist(Archive& archive) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(version >= 10), out);
+    return SetOut(ToVariantBool(version >= 10), out);  // the version of the namespace below
   }
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return CopyToOut(c_xml_ns_tovi_106, out); }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};  // one for each document version; -1: not supported
 constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
-constexpr VARIANT_BOOL notSet = -2;  // a stream does not state whether a variable is public
+constexpr VARIANT_BOOL notSet = -2;  // m_isPublic of a variable from a stream, which does not state it
 
 bool IsBlank(const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_BSTR && View(value.bstrVal).empty());

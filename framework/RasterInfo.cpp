@@ -58,10 +58,11 @@ HRESULT RasterInfo::get_Origin(IMapPoint** out) {
 
 HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
   if (!out) return E_POINTER;
-  const bool native = IsValidSpatialReference(m_nativeReference);
-  if (!m_transform) return CopyToOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
+  const bool hasNativeReference = IsValidSpatialReference(m_nativeReference);
+  if (!m_transform) return CopyToOut(hasNativeReference ? m_nativeReference : ComPtr<ISpatialReference>(), out);
   ComPtr<ISpatialReference> reference = CallGetter(m_transform, &IGeodataXform::get_SpatialReference);
-  if (!IsValidSpatialReference(reference) && native && !MovesPixels(m_transform)) reference = m_nativeReference;
+  if (!IsValidSpatialReference(reference) && hasNativeReference && !MovesPixels(m_transform))
+    reference = m_nativeReference;
   return CopyToOut(reference, out);
 }
 

@@ -41,7 +41,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
     m_isDirty = true;
     return S_OK;
   }
-  HRESULT Add(IRasterInfo* info) override { return Insert(-1, info); }
+  HRESULT Add(IRasterInfo* info) override { return Insert(/*index=*/-1, info); }
   HRESULT Insert(std::int32_t index, IRasterInfo* info) override {
     const auto count = static_cast<std::int32_t>(m_elements.size());
     if (index < -1 || index > count) return E_INVALIDARG;
@@ -180,7 +180,7 @@ HRESULT RasterInfos::DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* j
     const Variant ignore = PropertyOf(options, u"IgnoreMissingArrayElements");
     for (const Variant& member : ElementsOf(json)) {
       ComPtr<IUnknown> element;
-      if (member.vt == VT_UNKNOWN && Failed(ObjectFromJSON(member.punkVal, nullptr, element)))
+      if (member.vt == VT_UNKNOWN && Failed(ObjectFromJSON(member.punkVal, /*typeName=*/nullptr, element)))
         ObjectFromJSON(member.punkVal, elementName, element);  // if it has no "type"
       if (const auto info = element.Query<IRasterInfo>()) Add(info);
       else if (ignore.vt != VT_BOOL || !ignore.boolVal) return element ? E_NOINTERFACE : E_FAIL;

@@ -118,7 +118,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     if (!object) return E_INVALIDARG;
     const DepthCounter nesting(m_depth);
     if (m_depth > maximumDepth) return RefuseDepth();
-    if (m_depth == 1 && !m_usesDictionary) ClearReferences();
+    if (m_depth == 1 && !m_usesDictionary) ClearReferences();  // of the previous document
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
     const auto assignId = [&](WrittenObject& written) -> HRESULT {
       if (written.id != 0) return S_OK;
@@ -135,8 +135,8 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     RETURN_IF_FAILED(WriteByKind(object, written));
     // JSON objects are written in full each time. They have no type, so a reader could not find them by a reference.
     const auto json = written.Query<IJSONObject>();
-    const bool canBeReferred = json && !Query<IJSONObject>(object);
-    if (canBeReferred && (m_usesDictionary || Query<IWrittenOncePerDocument>(object))) {
+    const bool canBeReferredTo = json && !Query<IJSONObject>(object);
+    if (canBeReferredTo && (m_usesDictionary || Query<IWrittenOncePerDocument>(object))) {
       WrittenObject& known = m_writtenObjects[identity] = {identity, json};
       if (m_usesDictionary) RETURN_IF_FAILED(assignId(known));
     }
@@ -209,7 +209,7 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   return GuardOut(out, [&]() -> HRESULT {
     const DepthCounter nesting(m_depth);
     if (m_depth > maximumDepth) return RefuseDepth();
-    if (m_depth == 1) m_objectCount = 0;
+    if (m_depth == 1) m_objectCount = 0;  // a new document begins
     if (m_depth == 1 && !m_usesDictionary) ClearReferences();
     const std::uint64_t before = m_objectCount++;
     const auto object = Query<IJSONObject>(json);

@@ -19,7 +19,6 @@ static bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
   return TryGet(json, AsJSONName(name).c_str(), out) || TryGet(json, name, out);
 }
 
-// Returns a copy, so that the caller's JSON does not change.
 static ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   ComPtr<IJSONObjectEx> copy = MakeJSONObject();
   for (const auto& [name, value] : MembersOf(json)) copy->AddValue(name.c_str(), value);
@@ -67,6 +66,7 @@ static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunc
   return out.PutValue(wrappedValue, value);
 }
 
+// Reads all arguments. `variable` names the raster; without JSON, that is the only argument.
 static HRESULT ReadArguments(IJSONObject* json, String variable, bool isTemplate, IRasterFunctionTemplateMapper* mapper,
                              IRasterFunctionArguments2& out) {
   const ComPtr<IJSONObjectEx> members = CopyOf(json);

@@ -90,7 +90,7 @@ HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
                               const auto nested = Query<IRasterFunctionTemplate>(object);
                               if (!nested) return S_OK;
                               type = std::max(type, CallGetter(nested, &IRasterFunctionTemplate::get_FunctionType));
-                              return S_FALSE;
+                              return S_FALSE;  // does not search inside it
                             }});
 }
 

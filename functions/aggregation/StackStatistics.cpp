@@ -31,7 +31,7 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   if (values.empty()) return {static_cast<double>(position)};
   if (position >= std::ssize(values)) return {0, false};
   const double value = values[static_cast<std::size_t>(position)];
-  return {value, value == value};
+  return {value, value == value};  // NaN: no value is known
 }
 
 // The methods of each statistic: Start begins a pixel, Add gets each of its valid values, and End returns its outcome.
@@ -68,7 +68,7 @@ class Extremum : public Position {
   bool AddAll(std::span<const T> values) {
     using Lanes [[gnu::vector_size(16)]] = T;
     using Flags = decltype(Lanes() == Lanes());
-    constexpr std::size_t rows = 4, step = rows * sizeof(Lanes) / sizeof(T);
+    constexpr std::size_t rows = 4, step = rows * sizeof(Lanes) / sizeof(T);  // number of values
     if (values.size() < step) return false;
     // The last step overlaps the previous one if the count is not a multiple of `step`.
     const auto load = [&](std::size_t first, Lanes* out) {
@@ -271,7 +271,7 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
           results[i] = outcome.value;
           if (!outcome.isValid) mask.SetInvalid(first + i);
         }
-        StorePixels(results, out, 0, first, count, rule);
+        StorePixels(results, out, /*band=*/0, first, count, rule);
       }
       return S_OK;
     });

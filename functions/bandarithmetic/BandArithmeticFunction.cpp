@@ -72,7 +72,7 @@ HRESULT ReadItems(TextView list, const Raster& raster, BandFinder& finder, std::
                              : FormatString(u"\"%s\" is no band and no number. Separate numbers by blanks.", item);
       return isBandNumber ? E_BAND_NUMBER : E_BAND_LIST;
     }
-    out.push_back(band + 1);
+    out.push_back(band + 1);  // lists count from 1
   }
   return S_OK;
 }
@@ -107,7 +107,7 @@ HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
       .spectralBands = {}, .bands = {}, .remedy = u"Set others with BandIndexes.", .failsOnMismatch = true};
   for (const String& name : Split(m_index->Bands(), u",")) usual.spectralBands.emplace_back(Trim(name));
   for (const std::int8_t band : m_index->defaultBands)
-    if (band) usual.bands.push_back(band - 1);
+    if (band) usual.bands.push_back(band - 1);  // the table counts from 1
   const bool areKnown = !FindBands(*m_input.raster, usual.spectralBands).empty();
   if (!areKnown && usual.bands.empty()) return RefuseMissingList(binding);
   // Without known wavelengths, the image must have the default bands, and at least three bands.

@@ -77,7 +77,7 @@ class Expression::Parser {
     m_pending.pop_back();
   }
   void Add(const Step& step) {
-    if (step.kind <= Step::Band) m_out.m_stackDepth = std::max(m_out.m_stackDepth, ++m_operands);
+    if (step.kind <= Step::Band) m_out.m_stackDepth = std::max(m_out.m_stackDepth, ++m_operands);  // an operand
     else if (step.kind != Step::Negate) --m_operands;
     m_out.m_steps.push_back(step);
   }

@@ -121,7 +121,7 @@ inline constexpr IndexFormula enhanced = NeedsReflectances<3>(
 
 // Compares band a with a weighted mean of b and c. p[0] is the weight of b; the default is 0.5.
 inline constexpr IndexFormula weightedDifference =
-    FormulaOf<3, 0, takesFraction>([](Constants k, double a, double b, double c) {
+    FormulaOf<3, /*parameters=*/0, takesFraction>([](Constants k, double a, double b, double c) {
       const double weight = k.p[0] == 0 ? 0.5 : k.p[0], rest = 1 - weight;
       return Quotient(a - weight * b - rest * c, weight * b + a + rest * c);
     });

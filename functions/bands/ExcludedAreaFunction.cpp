@@ -133,11 +133,11 @@ class ExcludedAreaFunction final : public RasterFunction {
     m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);  // one band besides opacity
     m_maximumValue = maximum;
     m_validPercentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
-    const bool byHistogram = m_validPercentiles.low >= 0 && m_validPercentiles.high >= 0;
-    if (!byHistogram) m_colourLimits = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
+    const bool usesHistogram = m_validPercentiles.low >= 0 && m_validPercentiles.high >= 0;
+    if (!usesHistogram) m_colourLimits = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                       .pixelDecision = PixelDecision::Validity,
-                                      .onlyRequestedBands = byHistogram});  // colour limits need all three bands
+                                      .onlyRequestedBands = usesHistogram});  // colour limits need all three bands
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -181,11 +181,11 @@ class ExcludedAreaFunction final : public RasterFunction {
 
   HRESULT ApplyColourLimits(const Request& request, PixelBlock& pixels) const {
     if (m_isGrey) {
-      MaskOutsideOf(pixels, 0, {m_colourLimits->black, m_colourLimits->white});
+      MaskOutsideOf(pixels, /*band=*/0, {m_colourLimits->black, m_colourLimits->white});
       if (pixels.Bands() > 1) pixels.Mask(1).Intersect(pixels.Mask(0));  // opacity
       return S_OK;
     }
-    const auto allowed = PixelBlock::Create(pixels.Width(), pixels.Height(), 1, rstU8);
+    const auto allowed = PixelBlock::Create(pixels.Width(), pixels.Height(), /*bands=*/1, rstU8);
     if (IsInteger(pixels.Type())) RETURN_IF_FAILED((FindAllowedPixels<double, true>(request, pixels, *allowed)));
     else if (pixels.Type() == rstF32) RETURN_IF_FAILED((FindAllowedPixels<float, false>(request, pixels, *allowed)));
     else RETURN_IF_FAILED((FindAllowedPixels<double, false>(request, pixels, *allowed)));
@@ -196,7 +196,7 @@ class ExcludedAreaFunction final : public RasterFunction {
   // Marks the pixels whose colour is allowed as valid. If there are only two bands, the second is also used as blue.
   template <class T, bool isInteger>
   HRESULT FindAllowedPixels(const Request& request, const PixelBlock& pixels, PixelBlock& allowed) const {
-    const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());
+    const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), /*bands=*/3, pixels.Type());
     RETURN_IF_FAILED(Convert(pixels, *colours, std::array{0, 1, std::min(2, pixels.Bands() - 1)}));
     return MapBands<3, T>(*colours, request, allowed, Store::TruncateWrap, [limits = *m_colourLimits](T r, T g, T b) {
       return ValidIf(limits.template Allow<T, isInteger>(r, g, b), T{0});

@@ -75,17 +75,17 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
   const toviExtractBandMethod method = Args::Method(binding);
   const std::string methodText = "method = " + std::to_string(method);
   const bool prefersNames = method <= toviExtractByName;  // also with toviExtractAsGiven
-  const bool byName = m_hasNames && prefersNames;
-  const bool byWavelength = m_hasWavelengths && (method <= toviExtractAsGiven || method == toviExtractByWavelength);
+  const bool usesNames = m_hasNames && prefersNames;
+  const bool usesWavelengths = m_hasWavelengths && (method <= toviExtractAsGiven || method == toviExtractByWavelength);
 
   if (prefersNames) Log(methodText);
-  if (prefersNames && !byName) Log("read bandIDs");
-  if (!byName && (prefersNames || !byWavelength)) selected = ReadBandIDs(binding);
-  if (!selected && (byName || byWavelength)) {
+  if (prefersNames && !usesNames) Log("read bandIDs");
+  if (!usesNames && (prefersNames || !usesWavelengths)) selected = ReadBandIDs(binding);
+  if (!selected && (usesNames || usesWavelengths)) {
     BandQuery query{.tolerance = Args::WavelengthMatchTolerance(binding), .action = Args::MissingBandAction(binding)};
-    if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(binding));
-    if (byWavelength) query.wavelengths = Args::BandWavelengths(binding);
-    RETURN_IF_FAILED(binding.Check(byName ? Args::BandNames.name : Args::BandWavelengths.name,
+    if (usesNames) query.names = NamesIn(*m_input.raster, Args::BandNames(binding));
+    if (usesWavelengths) query.wavelengths = Args::BandWavelengths(binding);
+    RETURN_IF_FAILED(binding.Check(usesNames ? Args::BandNames.name : Args::BandWavelengths.name,
                                    ComputeBandIndexes(*m_input.raster, query, selected.emplace())));
     WarnOfNearestBands(binding, *m_input.raster, query, *selected);
   }
@@ -119,8 +119,8 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t nearest = std::clamp(band, 0, count - 1);
     // ChooseBands has already warned of missing names and wavelengths.
-    const bool wasNamed = band == noBand && (m_hasNames || m_hasWavelengths);
-    if (!wasNamed && !std::exchange(hasWarned, true))
+    const bool wasReported = band == noBand && (m_hasNames || m_hasWavelengths);
+    if (!wasReported && !std::exchange(hasWarned, true))
       binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
                                 nearest + first, first ? u" as a text" : u"", first, count - 1 + first));
     band = nearest;

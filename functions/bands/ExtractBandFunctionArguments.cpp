@@ -38,7 +38,7 @@ HRESULT Args::PutKeepingVariable(const char16_t* name, const Variant& value) {
 HRESULT Args::put_BandSelection(const char16_t* text) {
   if (View(text).empty()) return S_FALSE;
   return Guard([&]() -> HRESULT {
-    for (const char16_t* list : lists) RETURN_IF_FAILED(PutKeepingVariable(list, {}));
+    for (const char16_t* list : lists) RETURN_IF_FAILED(PutKeepingVariable(list, /*value=*/{}));
     const TextView selection = Trim(text);
     const std::vector<String> items = Split(selection, bandDelimiters);
     if (items.empty()) return E_INVALIDARG;

@@ -32,9 +32,9 @@ bool HasData(const PixelBlock& block, std::int32_t row) {
 }
 
 void CopyRow(PixelBlock& block, std::int32_t from, std::int32_t to) {
-  const auto row = PixelBlock::Create(block.Width(), 1, block.Bands(), block.Type(), block.SeriesLength());
-  CopyWindow(block, 0, from, *row, 0, 0, block.Width(), 1);
-  CopyWindow(*row, 0, 0, block, 0, to, block.Width(), 1);
+  const auto row = PixelBlock::Create(block.Width(), /*height=*/1, block.Bands(), block.Type(), block.SeriesLength());
+  CopyWindow(block, /*sourceColumn=*/0, from, *row, /*column=*/0, /*row=*/0, block.Width(), /*height=*/1);
+  CopyWindow(*row, /*sourceColumn=*/0, /*sourceRow=*/0, block, /*column=*/0, to, block.Width(), /*height=*/1);
 }
 
 // Resampling may lose the outermost row of data, which would be visible as a seam at the poles. So an empty row at the
@@ -82,7 +82,7 @@ class GCS360Function final : public RasterFunction {
     if (!request.reader) return E_INVALIDARG;
     const std::int32_t west = ColumnsBefore(m_inputExtent.xmin, request, out),
                        east = ColumnsBefore(m_inputExtent.xmax, request, out);
-    RETURN_IF_FAILED(ReadShiftedColumns(request, 0, west, m_inputExtent.Width(), out));
+    RETURN_IF_FAILED(ReadShiftedColumns(request, /*first=*/0, west, m_inputExtent.Width(), out));
     RETURN_IF_FAILED(ReadShiftedColumns(request, west, east, /*shift=*/0, out));
     RETURN_IF_FAILED(ReadShiftedColumns(request, east, out.Width(), -m_inputExtent.Width(), out));
     FillEdgeRows(request, out);
@@ -106,11 +106,11 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin = request.X(first) + shift;
     grid.extent.xmax = request.X(end) + shift;
     grid.columns = end - first;
-    const Request shifted{0, request.row, reader, grid};
+    const Request shifted{/*column=*/0, request.row, reader, grid};
     if (grid.columns == out.Width()) return m_input.Read(shifted, out);
     const auto piece = PixelBlock::Create(grid.columns, out.Height(), out.Bands(), out.Type(), out.SeriesLength());
     RETURN_IF_FAILED(m_input.Read(shifted, *piece));
-    CopyWindow(*piece, 0, 0, out, first, 0, grid.columns, out.Height());
+    CopyWindow(*piece, /*sourceColumn=*/0, /*sourceRow=*/0, out, first, /*row=*/0, grid.columns, out.Height());
     return S_OK;
   }
 
