@@ -81,7 +81,7 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
 
   bool Solve() {
     // With order 0, GDAL accepts two points and places them without a rotation, as some files need.
-    constexpr std::size_t fewestPoints[] = {2, 3, 6, 10};
+    constexpr std::size_t fewestPoints[] = {2, 3, 6, 10};  // for each order
     if (state.order < 0 || state.order >= std::ssize(fewestPoints)) return false;
     if (!state.pairs.AreUsable(fewestPoints[state.order])) return false;
     const GdalUse gdal;

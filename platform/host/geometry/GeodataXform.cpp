@@ -256,7 +256,7 @@ HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direc
   WKSPoint ends[] = {{place.x - cell.x / 2, place.y},
                      {place.x + cell.x / 2, place.y},
                      {place.x, place.y - cell.y / 2},
-                     {place.x, place.y + cell.y / 2}};
+                     {place.x, place.y + cell.y / 2}};  // left, right, lower and upper
   RETURN_IF_FAILED(transform.TransformPoints(direction, std::size(ends), ends));
   const auto distance = [](WKSPoint a, WKSPoint b) { return std::hypot(a.x - b.x, a.y - b.y); };
   const NumberPair transformed{distance(ends[0], ends[1]), distance(ends[2], ends[3])};

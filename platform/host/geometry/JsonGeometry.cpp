@@ -69,7 +69,7 @@ static Variant WriteVertices(const OGRSimpleCurve& line, bool backwards = false)
 }
 
 static std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
-  std::vector<std::unique_ptr<OGRGeometry>> polygons;
+  std::vector<std::unique_ptr<OGRGeometry>> polygons;  // one for each ring, until GDAL finds the holes
   for (const Variant& json : rings) {
     OGRLinearRing ring;
     if (!ReadVertices(json, ring)) return nullptr;
@@ -148,7 +148,7 @@ static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryTyp
     OGRLineString line;
     if (!ReadVertices(element, line)) return nullptr;
     lines->addGeometry(&line);
-    if (type == toviGeometryPath) break;
+    if (type == toviGeometryPath) break;  // it is a single line
   }
   return lines;
 }
@@ -181,7 +181,7 @@ static HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
     default:
       for (const OGRGeometry* part : *shape.toGeometryCollection()) {
         const ComPtr<IJSONObjectEx> written = MakeJSONObject();
-        RETURN_IF_FAILED(WriteGeometry(MakeGeometry(part, nullptr), written));
+        RETURN_IF_FAILED(WriteGeometry(MakeGeometry(part, /*reference=*/nullptr), written));
         list->AddValue(Variant(written));
       }
       return add(u"geometries");

@@ -220,7 +220,7 @@ HRESULT ReportMissingTable(GDALDataset& file, TextView path) {
 }
 
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
-  constexpr double farAway = 1e9;
+  constexpr double farAway = 1e9;  // beyond any coordinate
   const auto find = [&] {
     WKSEnvelope bounds;
     for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(feature->GetGeometryRef()));

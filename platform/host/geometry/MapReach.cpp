@@ -100,7 +100,7 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
       widest = i;
     }
   }
-  if (joined < east.size() / 2) return {};
+  if (joined < east.size() / 2) return {};  // cut open, so it is not azimuthal
   const auto missing = std::ranges::find_if(east, [](const WKSPoint& image) { return image.IsEmpty(); });
   if (missing != east.end()) return static_cast<double>(missing - east.begin()) + 1 - pole;  // the antipode
   double south = static_cast<double>(widest) + 1 - pole, north = south + 1;

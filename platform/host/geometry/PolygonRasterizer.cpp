@@ -45,7 +45,7 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   // Strips are as high as the mean edge, so an edge touches two of them on average, and there are no more strips than
   // edges. The edges are sorted by strip: first counted, then copied.
   m_stripHeight = std::max(totalHeight, m_high - m_low) / static_cast<double>(edges.size());
-  m_stripStarts.resize(StripOf(m_high) + 2);
+  m_stripStarts.resize(StripOf(m_high) + 2);  // all strips, and the end of the last one
   for (const Edge& edge : edges)
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_stripStarts[strip + 1];
   for (std::size_t strip = 1; strip < m_stripStarts.size(); ++strip) m_stripStarts[strip] += m_stripStarts[strip - 1];

@@ -51,8 +51,8 @@ class PolygonRasterizer {
       const double near = std::floor((grid.extent.ymax - y) / cellHeight) + added - static_cast<double>(row);
       return static_cast<std::int32_t>(near > 0 ? std::min<double>(near, height) : 0);
     };
-    const std::int32_t endRow = rowOf(m_low, 1);
-    for (std::int32_t r = rowOf(m_high, 0); r < endRow; ++r) {
+    const std::int32_t endRow = rowOf(m_low, /*added=*/1);
+    for (std::int32_t r = rowOf(m_high, /*added=*/0); r < endRow; ++r) {
       FindCrossings(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
       for (std::size_t i = 0; i + 1 < crossings.size(); i += 2)
         if (const std::int32_t first = columnOf(crossings[i].x), end = columnOf(crossings[i + 1].x); first < end)
@@ -68,7 +68,7 @@ class PolygonRasterizer {
   std::vector<Edge> m_edges;
   std::vector<std::size_t> m_stripStarts;  // in m_edges, and the end of the last strip
   double m_low = 0, m_high = 0, m_stripHeight = 1;
-  double m_left = 0, m_right = 0;
+  double m_left = 0, m_right = 0;  // bounds of the area, like m_low and m_high
 };
 
 }  // namespace tovi

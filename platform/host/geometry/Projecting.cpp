@@ -174,7 +174,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, PointProjection toMap, WK
   for (std::size_t i = 0; i < points.size(); ++i)  // and the next points in its row and its column
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
-        RETURN_IF_FAILED(ExtendToEdge(step, size, toMap, out));
+        RETURN_IF_FAILED(ExtendToEdge(step, size, toMap, out));  // the map may be cut open between them
   return S_OK;
 }
 
@@ -284,7 +284,7 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, NumberPair& cell) {
 int EpsgCodeOfUtmZone(const WKSEnvelope& degrees) {
   constexpr int north = 32600, south = 32700, zones = 60;
   const double x = (degrees.xmin + degrees.xmax) / 2, y = (degrees.ymin + degrees.ymax) / 2;
-  const auto zone = static_cast<int>(std::floor(std::remainder(x, 360) / 6)) + zones / 2 + 1;
+  const auto zone = static_cast<int>(std::floor(std::remainder(x, 360) / 6)) + zones / 2 + 1;  // 1 begins at 180° W
   return (y < 0 ? south : north) + std::min(zone, zones);
 }
 

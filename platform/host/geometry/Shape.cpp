@@ -233,7 +233,7 @@ WKSEnvelope BoundsOf(const OGRGeometry* geometry) {
 ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference) {
   std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);
   const double perimeter = 2 * (box.Width() + box.Height());
-  if (perimeter > 0) rectangle->segmentize(perimeter / 32);
+  if (perimeter > 0) rectangle->segmentize(perimeter / 32);  // into at least 32 edges
   return MakeShape(std::move(rectangle), reference);
 }
 
@@ -243,7 +243,7 @@ ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> points, ISpatialReferenc
     if (!point.IsEmpty()) ring.addPoint(point.x, point.y);
   auto area = std::make_unique<OGRPolygon>();
   ring.closeRings();
-  if (ring.getNumPoints() > 3) area->addRing(&ring);
+  if (ring.getNumPoints() > 3) area->addRing(&ring);  // a triangle has 4, because it ends where it begins
   return MakeShape(std::move(area), reference);
 }
 
@@ -568,7 +568,7 @@ static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isB
     if (edges.Disjoint(moved)) continue;
     placed.push_back(MoveVertices(part, shift));
     if (!isBox || !edges.Contains(moved)) continue;
-    out.addGeometry(placed.back().get());
+    out.addGeometry(placed.back().get());  // the whole part lies inside
     return;
   }
   for (const std::unique_ptr<OGRGeometry>& copy : placed) {

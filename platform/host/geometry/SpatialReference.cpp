@@ -92,7 +92,7 @@ class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPe
 
 struct Known {
   std::mutex mutex;
-  std::unordered_map<std::string, ComPtr<SpatialReference>> byText;
+  std::unordered_map<std::string, ComPtr<SpatialReference>> referencesByText;
 };
 Known& KnownReferences() {
   static Known known;
@@ -181,7 +181,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
       horizontal = AsLoaded(MakeSpatialReference(&flat));
   Known& known = KnownReferences();
   const std::lock_guard lock(known.mutex);
-  ComPtr<SpatialReference>& entry = known.byText[text];
+  ComPtr<SpatialReference>& entry = known.referencesByText[text];
   if (!entry) {
     entry = Make<SpatialReference>();
     entry->system = *source;
@@ -306,7 +306,7 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
   const auto metersPerUnit = [](ISpatialReference* reference) {
     double meters = 1;
     reference->get_MetersPerUnit(&meters);
-    return IsGeographic(reference) ? 111319.49079327357 * RadiusRelativeToEarth(reference) : meters;
+    return IsGeographic(reference) ? 111319.49079327357 * RadiusRelativeToEarth(reference) : meters;  // per degree
   };
   const double factor = metersPerUnit(from) / metersPerUnit(to);
   width *= factor;

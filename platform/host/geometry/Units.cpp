@@ -106,7 +106,7 @@ String PlainName(TextView name) {
   plain = ReplaceNoCase(ReplaceNoCase(plain, u"\u2103", u"\u00B0c"), u"\u2109", u"\u00B0f");
   std::erase_if(plain, [](char16_t c) { return c == u' ' || c == u'_'; });
   if (plain.ends_with(u'.')) plain.pop_back();
-  if (plain.size() > 3 && plain.ends_with(u's')) plain.pop_back();
+  if (plain.size() > 3 && plain.ends_with(u's')) plain.pop_back();  // the plural
   return plain;
 }
 

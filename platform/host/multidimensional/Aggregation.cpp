@@ -39,7 +39,7 @@ static std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
 // Returns the seasons that contain the values, each with its number.
 static std::vector<DimensionValue> RecurringValues(const Aggregation& how, CubeDimension& dimension) {
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
-  const double kind = RecurringValue(how.units, interval, 0).start;
+  const double kind = RecurringValue(how.units, interval, /*season=*/0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
   const auto dateOf = PlaceFunctionOf(dimension);
   std::vector<DimensionValue> seasons;
@@ -64,7 +64,7 @@ static double StepFrom(double first, double steps, toviTimeUnits unit) {
 static String TextOfIntervals(const Aggregation& how, const String& start) {
   constexpr const char16_t* units[] = {u"days",  u"milliseconds", u"seconds", u"minutes", u"hours",    u"days",
                                        u"weeks", u"months",       u"years",   u"decades", u"centuries"};
-  return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;
+  return NumberToText(how.interval) + u" " + units[how.units] + u" since " + start;  // an unknown unit means days
 }
 
 // Returns whether so much is missing in an interval, before the first or after the last value, that its result is
@@ -114,7 +114,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
       intervals.push_back({start, end});
       continue;
     }
-    // Skips most of a long gap at once. Steps of the calendar differ in length by less than a tenth.
+    // Skips most of a long gap at once: 0.9 of it, because steps of the calendar differ in length by about a tenth.
     k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
   const auto warn = [&](const DimensionValue& interval, const char16_t* end, double limit, const char16_t* name) {
@@ -160,7 +160,7 @@ toviTimeUnits UnitOfSeason(double recurringStart) {
 
 double LengthOfSeason(double recurringStart) {
   const toviTimeUnits unit = UnitOfSeason(recurringStart);
-  return DaysIn(unit) * (RecurringValue(unit, 0, 0).start - recurringStart);
+  return DaysIn(unit) * (RecurringValue(unit, /*interval=*/0, /*season=*/0).start - recurringStart);
 }
 
 std::vector<double> PositionsOf(const CubeDimension& dimension) {
@@ -180,7 +180,7 @@ CubeDimension AsSeasons(const CubeDimension& dimension) {
   if (dimension.IsTime() || !isInMonths || SourceTime::LooksLikeTime(unit) || !isOfYear) return dimension;
   CubeDimension seasons = dimension;
   for (DimensionValue& value : seasons.values)
-    value = RecurringValue(toviTimeMonths, 1, static_cast<std::int32_t>(value.start));
+    value = RecurringValue(toviTimeMonths, /*interval=*/1, static_cast<std::int32_t>(value.start));
   seasons.name = c_name_StdTime;
   seasons.PutValues(seasons.values);
   return seasons;
@@ -208,9 +208,9 @@ CubeDimension AsClimatology(const CubeDimension& dimension) {
       while (step >= 0 && step < count + mostYears * longestYear && isOutside(steps.ToStdTime(step))) step += direction;
       return step;
     };
-    date = find(date, 1);
-    value = {.start = steps.ToStdTime(find(0, 1)),
-             .end = steps.ToStdTime(find(count - 1, -1) + 1),
+    date = find(date, /*direction=*/1);
+    value = {.start = steps.ToStdTime(find(0, /*direction=*/1)),
+             .end = steps.ToStdTime(find(count - 1, /*direction=*/-1) + 1),
              .centre = steps.ToStdTime(date)};
   }
   return climatology;
@@ -324,7 +324,7 @@ HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& o
     const auto definition = Create<IAggregationDefinition>(CLSID_AggregationDefinition);
     const auto reader = definition.Query<IJSONObjectSerialize>();
     if (!reader) return REGDB_E_CLASSNOTREG;
-    RETURN_IF_FAILED(reader->DeserializeJSONObject(nullptr, json));
+    RETURN_IF_FAILED(reader->DeserializeJSONObject(/*options=*/nullptr, json));
     out = definition;
     return S_OK;
   });

@@ -76,8 +76,8 @@ class ClauseWriter {
       if (!isDate) return SqlLiteral(Variant(number));
       SqlNode date{Sql::Date};
       date.text = TimeToString(number);
-      date.text[10] = u' ';  // like "2020-01-31 12:30:15.000"
-      if (date.text.size() == 19) date.text += u".000";
+      date.text[10] = u' ';                              // like "2020-01-31 12:30:15.000"
+      if (date.text.size() == 19) date.text += u".000";  // without milliseconds
       return date;
     };
     const auto test = [&](Sql kind, const String& column, double number) {

@@ -533,7 +533,7 @@ SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition)
 SliceDefinition DefinitionForSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
   const SliceSelection selection = MatchSlices(cube, definition);
   if (wantsSeries) return EntriesOf(cube, selection, /*ofAllDimensions=*/true);
-  const std::vector<Slice> first = selection.Slices(1);
+  const std::vector<Slice> first = selection.Slices(/*limit=*/1);
   return first.empty() ? SliceDefinition() : cube.DefinitionOf(first.front());
 }
 

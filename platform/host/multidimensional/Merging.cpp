@@ -125,7 +125,7 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
         return next - others.begin() >= back && middle < next[-back].end &&
                next[-back].start <= period.start + millisecond && period.end <= next[-back].end + millisecond;
       };
-      // the period must lie in only one of the others
+      // The last range that begins before the middle counts, unless the one before it contains the period, too.
       if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
     }
   }
@@ -151,7 +151,7 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
     return HasSeasons(*dimension) ? 3 : dimension->HasRanges() ? 0 : dimension->values.size() == 1 ? 2 : 1;
   });
   std::vector<DimensionValue> combined;
-  for (const bool usesSingles : {false, true})
+  for (const bool usesSingles : {false, true})  // any single slice matches all others, if nothing else does
     for (const CubeDimension* own : order) {
       if (!combined.empty()) break;
       const auto usesSingle = [&](const CubeDimension& other) {
@@ -206,14 +206,14 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
 // Returns each variable that all rasters have, once for each raster.
 std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const CubeInfo* const> cubes,
                                                             const MergeRules& rules) {
-  const bool byPosition = PairsByPosition(cubes, rules);
+  const bool usesPositions = PairsByPosition(cubes, rules);
   std::vector<std::vector<const CubeVariable*>> pairs;
   for (std::size_t i = 0; i < cubes.front()->variables.size(); ++i) {
     std::vector<const CubeVariable*> paired;
     for (const CubeInfo* cube : cubes) {
       const bool hasPosition = i < cube->variables.size();
       const CubeVariable* variable =
-          byPosition ? (hasPosition ? &cube->variables[i] : nullptr) : cube->Find(cubes.front()->variables[i].name);
+          usesPositions ? (hasPosition ? &cube->variables[i] : nullptr) : cube->Find(cubes.front()->variables[i].name);
       if (variable) paired.push_back(variable);
     }
     if (paired.size() == cubes.size()) pairs.push_back(std::move(paired));

@@ -260,7 +260,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   }
 
   // The day ends at the first blank or "T"; a year may be negative.
-  TextView reference = Trim(unit.substr(static_cast<std::size_t>(since) + 7));
+  TextView reference = Trim(unit.substr(static_cast<std::size_t>(since) + 7));  // after " since "
   const std::size_t end = reference.find_first_of(u" Tt");
   const TextView day = reference.substr(0, end);
   const std::vector<String> fields = Split(day, u"-/");

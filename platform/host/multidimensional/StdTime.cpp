@@ -50,7 +50,7 @@ toviTimeUnits StringToTimeUnits(TextView text) {
                                        u"WEEK",        u"MONTH",  u"YEAR",   u"DECADE", u"CENTURY"};
   for (std::size_t i = 0; i < std::size(names); ++i)
     if (EqualNoCase(text, names[i]) || EqualNoCase(text, String(names[i]) + u"S"))
-      return static_cast<toviTimeUnits>(i + 1);
+      return static_cast<toviTimeUnits>(i + 1);  // 0 is an unknown unit
   return EqualNoCase(text, u"CENTURIES") ? toviTimeCenturies : toviTimeUnknown;
 }
 
