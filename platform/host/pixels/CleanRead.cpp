@@ -22,7 +22,7 @@ static void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
     const std::int64_t first = 8 * (next - bits);
     if (end != next) {
       clear(first, std::min(8 * (end - bits), count));
-      next = end - 1;
+      next = end - 1;  // the loop adds 1
       continue;
     }
     for (std::int64_t pixel = first; pixel < std::min(first + 8, count); ++pixel)

@@ -19,7 +19,7 @@ ALSO_FOR_AVX2 double Dot(const double* a, const double* b, std::int64_t count) {
 }
 
 ComPtr<PixelBlock> ValidInAllBands(const PixelBlock& block) {
-  auto valid = PixelBlock::Create(block.Width(), block.Height(), 1, rstU8);
+  auto valid = PixelBlock::Create(block.Width(), block.Height(), /*bands=*/1, rstU8);
   BitMask mask = valid->Mask(0);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     mask.Intersect(block.Mask(band));

@@ -147,7 +147,7 @@ class Recycler {
     Recycler& recycler = OfThread();
     if (bytes > recycler.m_mostBytes) return std::free(memory);  // on machines with little memory
     while (recycler.m_count == mostPieces || recycler.m_bytes + bytes > recycler.m_mostBytes)
-      std::free(recycler.Remove(0).memory);
+      std::free(recycler.Remove(0).memory);  // the oldest
     recycler.m_pieces[recycler.m_count++] = {memory, bytes};
     recycler.m_bytes += bytes;
   }

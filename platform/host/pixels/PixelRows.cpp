@@ -317,10 +317,10 @@ void CopyBandWindow(const BandOfBlock& source, std::int32_t sourceColumn, std::i
   if (left >= width || top >= height) return;
   const std::size_t size = from.BytesPerPixel();
   for (std::int32_t r = top; r < height; ++r) {
-    const std::int64_t source0 = std::int64_t{sourceRow + r} * from.Width() + sourceColumn + left;
-    const std::int64_t target0 = std::int64_t{row + r} * target.Width() + column + left;
-    std::memcpy(target.Pixels(band) + static_cast<std::size_t>(target0) * size,
-                from.Pixels(source.band) + static_cast<std::size_t>(source0) * size,
+    const std::int64_t firstInSource = std::int64_t{sourceRow + r} * from.Width() + sourceColumn + left;
+    const std::int64_t firstInTarget = std::int64_t{row + r} * target.Width() + column + left;
+    std::memcpy(target.Pixels(band) + static_cast<std::size_t>(firstInTarget) * size,
+                from.Pixels(source.band) + static_cast<std::size_t>(firstInSource) * size,
                 static_cast<std::size_t>(width - left) * size);
   }
   target.Mask(band).Copy(from.Mask(source.band), column, row, sourceColumn, sourceRow, width, height);

@@ -96,7 +96,7 @@ bool Holds(rstPixelType to, rstPixelType from) noexcept {
   if (to == from) return true;
   if (!IsReal(to) || !IsReal(from)) return false;
   if (to == rstF64) return true;
-  if (to == rstF32) return from < rstU32;
+  if (to == rstF32) return from < rstU32;  // whole numbers of up to 16 bits
   return IsInteger(from) && rows[to].low <= rows[from].low && rows[to].high >= rows[from].high;
 }
 

@@ -127,7 +127,7 @@ class Scene {
  public:
   explicit Scene(std::vector<Item> items) : m_items(std::move(items)) {
     m_satellite = Find("SPACECRAFT_ID");
-    if (m_satellite.starts_with("Landsat")) m_satellite = "LANDSAT_" + m_satellite.substr(7);
+    if (m_satellite.starts_with("Landsat")) m_satellite = "LANDSAT_" + m_satellite.substr(7);  // like "Landsat5"
     m_isMultispectralScanner = Find("SENSOR_ID") == "MSS";
   }
 

@@ -35,7 +35,7 @@ String ItemOfWeatherRadar(GDALDataset& dataset, const std::string& name) {
   std::string group = dataset.GetDescription();  // like HDF5:"scan.h5"://dataset1/data1/data
   const std::size_t root = group.rfind("://");
   if (root == std::string::npos || !group.starts_with("HDF5:")) return {};
-  group.erase(0, root + 3);
+  group.erase(0, root + 3);  // up to the second slash
   std::ranges::replace(group, '/', '_');
   std::string text;
   for (std::size_t end = group.rfind('_'); text.empty() && end != std::string::npos; end = group.rfind('_')) {

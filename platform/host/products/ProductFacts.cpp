@@ -101,11 +101,11 @@ static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   // Files that SaveRaster has written contain the facts themselves.
   if (std::optional<ProductFacts> pixelFacts = ReadFactsInFile(dataset)) return std::move(*pixelFacts);
   const bool isRemote = IsCloudStorage(FromFileName(image));
-  const bool isLandsat = !isRemote || image[image.rfind('/') + 1] == 'L';
-  const bool isSentinel = !isRemote || image.find(".SAFE/") != std::string::npos;
+  const bool mayBeLandsat = !isRemote || image[image.rfind('/') + 1] == 'L';
+  const bool mayBeSentinel = !isRemote || image.find(".SAFE/") != std::string::npos;
   ProductFacts facts;
-  if (isLandsat) facts = ReadLandsat(dataset, image);
-  if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
+  if (mayBeLandsat) facts = ReadLandsat(dataset, image);
+  if (facts.dataset.Count() == 0 && mayBeSentinel) facts = ReadSentinel2(dataset, image);
   if (facts.dataset.Count() == 0 && !isRemote) facts = ReadPlanetScope(dataset, image);
   if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
   if (facts.dataset.Count() == 0) RecogniseLandsatBandNames(dataset, image, facts.bands);

@@ -20,7 +20,7 @@ double WithSevenDigits(double number) {
 template <class T>
 Variant NumbersAsText(const std::vector<T>& numbers) {
   std::string text;
-  text.reserve(numbers.size() * 9);
+  text.reserve(numbers.size() * 9);  // about seven digits, a point and a blank
   char one[40];
   for (const T number : numbers) {
     if (!text.empty()) text += ' ';

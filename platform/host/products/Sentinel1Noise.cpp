@@ -179,7 +179,7 @@ std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
 
 ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines) {
   const bool isOld = noise.child("noiseVectorList");
-  const auto found = std::make_shared<AnnotatedNoise>(AnnotatedNoise{lines, {}, {}});
+  const auto found = std::make_shared<AnnotatedNoise>(AnnotatedNoise{lines, /*vectors=*/{}, /*parts=*/{}});
   if (!ReadParts(noise, lines, found->parts)) return nullptr;
   for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
     RangeVector vector{};

@@ -140,7 +140,7 @@ std::optional<Origin> OriginIn(const std::string& name) {
   const bool isProduct = parts[0].starts_with(u"S2") && parts[1].starts_with(u"MSIL");
   const String& time = parts[isProduct ? 2 : 1];
   if (!isProduct && (parts[0].size() != 6 || parts[0][0] != u'T' || !IsDigit(parts[0][1]))) return std::nullopt;
-  if (time.size() != 15 || time[8] != u'T') return std::nullopt;
+  if (time.size() != 15 || time[8] != u'T') return std::nullopt;  // like 20210908T042701
   return Origin{u"Sentinel-2" + (isProduct ? parts[0].substr(2) : String()), time};
 }
 

@@ -52,7 +52,7 @@ HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
     if (index < 0 || index > BandCount() || !impl || Failed(band->get_RasterDataset(&owner))) return E_INVALIDARG;
     const ComPtr<BasicRasterDataset> dataset = owner.Query<BasicRasterDataset>();
     if (!dataset) return E_INVALIDARG;
-    BandOf added{dataset, 0};
+    BandOf added{dataset, /*index=*/0};
     impl->get_BandIndex(&added.index);
     auto noData = ListOf(BandCount(), [this](std::int32_t i) { return NoDataElement(view.noData, i); });
     noData.insert(noData.begin() + index, NoDataElement(dataset->About().noData, added.index));

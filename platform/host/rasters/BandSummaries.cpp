@@ -52,7 +52,7 @@ static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
       bins.emplace_back(band.histogram);
     }
   };
-  const bool needsOnePass = type <= rstS8;
+  const bool needsOnePass = type <= rstS8;  // because the range is that of the type
   if (needsOnePass) makeBins();
   RETURN_IF_FAILED(visitValues([&](std::size_t band, const double* values, std::int64_t count) {
     tallies[band].Add(values, count);
@@ -150,8 +150,7 @@ HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::ve
   RasterView& view = sample->view;
   view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
   view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
-  // Samples pixels instead of averaging them.
-  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;
+  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // takes pixels instead of means
   RETURN_IF_FAILED(ComputeSummaries(*sample, sampling.ignored, sampling.secondPass, out));
   for (BandSummary& band : out) {
     band.statistics.skipFactorX = sampling.skipX;

@@ -22,7 +22,7 @@ bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& 
   std::int32_t value = 0;
   if (numbers.size() < 4 || numbers.size() > 5 || !JSONTo(numbers[0], value) || value < 0 || value >= mostValues)
     return false;
-  std::uint32_t colour = numbers.size() == 4 ? 0xFF000000 : 0;
+  std::uint32_t colour = numbers.size() == 4 ? 0xFF000000 : 0;  // opaque, unless alpha is given
   for (std::size_t i = 1; i < numbers.size(); ++i) {
     std::int32_t part = 0;
     if (!JSONTo(numbers[i], part) || part < 0 || part > 255) return false;
@@ -115,7 +115,7 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
     std::vector<std::uint32_t> colours;
     for (const Variant& entry : entries)
       if (const auto numbers = ElementsOf(ObjectOf<IJSONArray>(entry).Get()); !ReadEntry(numbers, colours))
-        return RefuseEntry(numbers, {}, u"An entry");
+        return RefuseEntry(numbers, /*path=*/{}, u"An entry");
     m_colours = std::move(colours);
     return S_OK;
   }
@@ -142,7 +142,7 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
       const ComPtr<IJSONArrayEx> entry = MakeJSONArray();
       entry->AddValue(Variant(static_cast<std::int32_t>(value)));
       for (const int shift : {0, 8, 16, 24})
-        if (shift < 24 || colour >> shift != 255)
+        if (shift < 24 || colour >> shift != 255)  // alpha only if it is not opaque
           entry->AddValue(Variant(static_cast<std::int32_t>(colour >> shift & 255)));
       entries->AddValue(Variant(entry));
     }

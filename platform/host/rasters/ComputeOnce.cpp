@@ -27,8 +27,8 @@ bool ReuseCached(const CachedPixels& last, const CachedPixels& wanted, PixelBloc
     shared->Share(last.pixels);
     return true;
   }
-  CopyWindow(cached, static_cast<std::int32_t>(window->column), static_cast<std::int32_t>(window->row), block, 0, 0,
-             block.Width(), block.Height());
+  CopyWindow(cached, static_cast<std::int32_t>(window->column), static_cast<std::int32_t>(window->row), block,
+             /*column=*/0, /*row=*/0, block.Width(), block.Height());
   return true;
 }
 
@@ -47,7 +47,7 @@ HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64
   const NestingCounter nesting;
   if (!dataset.hasSeveralReaders) return dataset.ReadPixels(column, row, raster, block);
   const std::uint64_t serial = dataset.About().serial;
-  CachedPixels wanted{PixelKey(raster.view), {column, row}, nullptr};
+  CachedPixels wanted{PixelKey(raster.view), {column, row}, /*pixels=*/nullptr};
   if (const auto last = lastBlocks.find(serial);
       last != lastBlocks.end() && ReuseCached(last->second, wanted, block, shared))
     return S_OK;
@@ -57,7 +57,7 @@ HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64
   } else {
     wanted.pixels =
         PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type(), block.SeriesLength());
-    CopyWindow(block, 0, 0, *wanted.pixels, 0, 0, block.Width(), block.Height());
+    CopyWindow(block, 0, 0, *wanted.pixels, 0, 0, block.Width(), block.Height());  // all of it
   }
   lastBlocks.insert_or_assign(serial, std::move(wanted));
   return S_OK;

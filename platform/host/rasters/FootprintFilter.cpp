@@ -28,7 +28,7 @@ static void VisitEdge(const BitMask& mask, Visit visit) {
 
 static void Shrink(BitMask& area) {
   std::vector<std::int64_t> edge;
-  area.Invert();
+  area.Invert();  // because VisitEdge finds invalid pixels
   VisitEdge(area, [&](std::int64_t at, std::int64_t) { edge.push_back(at); });
   area.Invert();
   for (const std::int64_t at : edge) area.SetInvalid(at);
