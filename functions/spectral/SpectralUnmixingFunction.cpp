@@ -56,7 +56,7 @@ class SpectralUnmixingFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  // Both are empty if the slice does not show all materials, because the fractions are unknown then.
+  // One of them, or neither if the slice does not show all materials, because the fractions are unknown then.
   struct Model {
     std::optional<LinearUnmixing> linear;
     std::optional<NonNegativeUnmixing> nonNegative;
@@ -90,7 +90,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
 }
 
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
-  ReferenceSpectra spectra = m_spectra;
+  ReferenceSpectra spectra = m_spectra;  // a copy, because the means of polygons differ by slice
   RETURN_IF_FAILED(spectra.ComputeFromPolygons(slice));
   if (std::ranges::any_of(spectra.values, [](double value) { return std::isnan(value); })) return S_OK;
   const auto bands = static_cast<std::size_t>(m_input.BandCount());
@@ -103,7 +103,7 @@ HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const 
 // fractions become invalid.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
-  double rest[pixelsPerRun], isFiniteFlags[pixelsPerRun];
+  double rest[pixelsPerRun], isFiniteFlags[pixelsPerRun];  // flags are 1 or 0, as doubles for vectorised loops
   std::fill_n(rest, run.count, 1.0);
   std::fill_n(isFiniteFlags, run.count, 1.0);
   for (std::size_t j = 0; j < linear.weights.size(); ++j) {
@@ -126,7 +126,7 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
 }
 
 // Solves pixels with some of every material together, which is faster, and the others one by one. A pixel with a
-// missing value in a band becomes invalid.
+// missing value in a band becomes invalid. `solver` is a copy, because it contains working memory.
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   std::vector<char> isSolved;

@@ -23,23 +23,24 @@ static double Product(const double* a, const double* b, std::size_t count) {
 
 LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne) {
   const auto rows = static_cast<Eigen::Index>(bands);
-  const auto all = static_cast<Eigen::Index>(spectra.size() / bands);
-  const Eigen::Map<const Eigen::MatrixXd> allSpectra(spectra.data(), rows, all);
-  const Eigen::Index count = sumsToOne ? all - 1 : all;
-  if (count == 0) return {};
+  const auto spectrumCount = static_cast<Eigen::Index>(spectra.size() / bands);
+  const Eigen::Map<const Eigen::MatrixXd> allSpectra(spectra.data(), rows, spectrumCount);
+  const Eigen::Index solvedCount = sumsToOne ? spectrumCount - 1 : spectrumCount;
+  if (solvedCount == 0) return {};
   Eigen::VectorXd origin = Eigen::VectorXd::Zero(rows);
-  if (sumsToOne) origin = allSpectra.col(count);
-  const Eigen::MatrixXd matrix = allSpectra.leftCols(count).colwise() - origin;
-  Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> parts(matrix.rows(), matrix.cols());
+  if (sumsToOne) origin = allSpectra.col(solvedCount);
+  const Eigen::MatrixXd matrix = allSpectra.leftCols(solvedCount).colwise() - origin;
+  Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> solver(matrix.rows(), matrix.cols());
   // Rounding errors of differences depend on the size of the spectra, not on that of the differences.
   const double longest = allSpectra.colwise().norm().maxCoeff(), longestDifference = matrix.colwise().norm().maxCoeff();
   if (longestDifference > 0)
-    parts.setThreshold(std::min(1.0, std::numeric_limits<double>::epsilon() * static_cast<double>(rows + all) *
-                                         std::max(1.0, longest / longestDifference)));
-  const Eigen::MatrixXd inverse = parts.compute(matrix).pseudoInverse();
+    solver.setThreshold(
+        std::min(1.0, std::numeric_limits<double>::epsilon() * static_cast<double>(rows + spectrumCount) *
+                          std::max(1.0, longest / longestDifference)));
+  const Eigen::MatrixXd inverse = solver.compute(matrix).pseudoInverse();
 
   LinearUnmixing unmixing;
-  for (Eigen::Index j = 0; j < count; ++j) {
+  for (Eigen::Index j = 0; j < solvedCount; ++j) {
     const Eigen::VectorXd weights = inverse.row(j);
     unmixing.weights.emplace_back(weights.data(), weights.data() + rows);
     unmixing.offsets.push_back(-weights.dot(origin));
@@ -105,19 +106,19 @@ ALSO_FOR_AVX2 void NonNegativeUnmixing::SolveFullMixtures(double* products, std:
                                                           std::vector<char>& isSolved) const {
   isSolved.assign(static_cast<std::size_t>(count), 0);
   if (m_fullMixtureWeights.empty()) return;
-  std::vector<double> fractions(m_spectrumCount * isSolved.size()), least(isSolved.size(), 1);
+  std::vector<double> fractions(m_spectrumCount * isSolved.size()), arePositive(isSolved.size(), 1);
   for (std::size_t j = 0; j < m_spectrumCount; ++j) {
     double* __restrict const fraction = &fractions[j * isSolved.size()];
-    double* __restrict const lowest = least.data();
+    double* __restrict const isPositive = arePositive.data();
     std::fill_n(fraction, count, m_fullMixtureOffsets[j]);
     for (std::size_t k = 0; k < m_spectrumCount; ++k) {
       const double* __restrict const product = products + static_cast<std::int64_t>(k) * stride;
       const double weight = m_fullMixtureWeights[j * m_spectrumCount + k];
       for (std::int64_t i = 0; i < count; ++i) fraction[i] += weight * product[i];
     }
-    for (std::int64_t i = 0; i < count; ++i) lowest[i] = fraction[i] > 0 ? lowest[i] : 0;  // also for NaN
+    for (std::int64_t i = 0; i < count; ++i) isPositive[i] = fraction[i] > 0 ? isPositive[i] : 0;  // also for NaN
   }
-  for (std::size_t i = 0; i < isSolved.size(); ++i) isSolved[i] = least[i] > 0;
+  for (std::size_t i = 0; i < isSolved.size(); ++i) isSolved[i] = arePositive[i] > 0;
   for (std::size_t j = 0; j < m_spectrumCount; ++j)
     for (std::size_t i = 0; i < isSolved.size(); ++i)
       if (isSolved[i])
@@ -192,6 +193,7 @@ void NonNegativeUnmixing::RemovePassive(std::size_t position) {
 }
 
 // Begins with fractions of 0 or, if they must sum to 1, with a fraction of 1 for the spectrum nearest to the pixel.
+// Its squared errors leave out the square of the pixel, which is the same for all spectra.
 void NonNegativeUnmixing::InitialisePassive() {
   std::ranges::fill(m_fractions, 0.0);
   std::ranges::fill(m_isPassive, 0);
@@ -240,8 +242,8 @@ ALSO_FOR_AVX2 std::size_t NonNegativeUnmixing::FindNextPassive() {
   double steepest = 0;
   for (std::size_t j = 0; j < m_spectrumCount; ++j) {
     if (m_isPassive[j] || m_isRefused[j] || !(gradients[j] > steepest)) continue;
-    const double parts = std::fabs(m_productsOfPixel[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
-    if (!(gradients[j] > roundingShare * parts)) continue;
+    const double terms = std::fabs(m_productsOfPixel[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
+    if (!(gradients[j] > roundingShare * terms)) continue;
     steepest = gradients[j];
     entering = j;
   }
@@ -250,7 +252,7 @@ ALSO_FOR_AVX2 std::size_t NonNegativeUnmixing::FindNextPassive() {
 
 void NonNegativeUnmixing::Solve() {
   InitialisePassive();
-  for (std::size_t round = 0; round < 10 * m_spectrumCount; ++round) {
+  for (std::size_t round = 0; round < 10 * m_spectrumCount; ++round) {  // rounding errors could repeat steps
     const double multiplier = m_multiplier;
     const std::size_t entering = FindNextPassive();
     if (entering == m_spectrumCount) return;

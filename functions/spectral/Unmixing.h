@@ -1,5 +1,4 @@
-// Linear unmixing: the fractions of known spectra whose sum is nearest to a pixel's spectrum in the least-squares
-// sense.
+// Linear unmixing: the fractions of known spectra whose sum is nearest to a pixel's spectrum (by least squares).
 #pragma once
 
 #include <cstdint>

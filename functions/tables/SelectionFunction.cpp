@@ -163,7 +163,7 @@ HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
   // Compares values in the input's type, whatever type the reader wants.
   ComPtr<PixelBlock> input;
   RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), input));
-  if (IsReal(input->Type())) {
+  if (IsReal(input->Type())) {  // complex pixels do not change
     // A pixel is selected if it is selected in any band.
     OwnMask selected(out.Width(), out.Height());
     for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -201,13 +201,13 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
     for (std::size_t i = 0; i < width; ++i) {
       const double column = std::floor((x[i] - cells.extent.xmin) / cells.CellWidth());
       const double cellRow = std::floor((cells.extent.ymax - y[i]) / cells.CellHeight());
-      const bool inside = column >= 0 && column < cells.columns && cellRow >= 0 && cellRow < cells.rows;
+      const bool isInside = column >= 0 && column < cells.columns && cellRow >= 0 && cellRow < cells.rows;
       const double cell = cellRow * cells.columns + column + 1;
-      if (!inside || !m_selection.Has(cell)) continue;
+      if (!isInside || !m_selection.Has(cell)) continue;
       values[i] = m_markedAsTwo.Has(cell) ? 2 : 1;
       out.Mask(0).SetValid(first + static_cast<std::int64_t>(i));
     }
-    StorePixels(values.data(), out, 0, first, out.Width(), Store::RoundClamp);
+    StorePixels(values.data(), out, /*band=*/0, first, out.Width(), Store::RoundClamp);
   }
   return S_OK;
 }

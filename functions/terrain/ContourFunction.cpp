@@ -30,7 +30,7 @@ class ContourFunction final : public RasterFunction {
   ContourLevels m_levels;
   double m_zFactor = 1;
   std::vector<double> m_gaussianWeights;
-  LazyBySlice<PixelRange> m_ranges;  // of the smoothed surface
+  LazyBySlice<PixelRange> m_ranges;  // of the smoothed heights
 };
 
 HRESULT ContourFunction::Bind(Binding& binding) {
@@ -67,7 +67,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
 // Returns low > high if no pixel is valid.
 PixelRange RangeOf(const PixelBlock& surface) {
   Tally heights;
-  heights.Add(surface, 0, surface.Mask(0));
+  heights.Add(surface, /*band=*/0, surface.Mask(0));
   return heights.Range();
 }
 
@@ -76,9 +76,9 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
                                 std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_gaussianWeights.size() / 2);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(
-      input.ReadNewBlock(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
-  SmoothBand({*in, 0}, /*across=*/m_gaussianWeights, /*down=*/m_gaussianWeights, m_zFactor, surface, 0,
+  RETURN_IF_FAILED(input.ReadNewBlock(request.WithBorder(border, border), surface, /*bands=*/1,
+                                      input.TypeWithFractions(request), in, reach));
+  SmoothBand({*in, 0}, /*across=*/m_gaussianWeights, /*down=*/m_gaussianWeights, m_zFactor, surface, /*band=*/0,
              Store::RoundClamp);
   return S_OK;
 }
@@ -89,12 +89,12 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const Grid& grid = slice.raster->view.grid;
   if (SamplesAllPixels(*slice.raster)) {
     const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-    RETURN_IF_FAILED(Smooth(slice, {0, 0, slice.raster, grid}, *surface, /*border=*/0));
+    RETURN_IF_FAILED(Smooth(slice, {/*column=*/0, /*row=*/0, slice.raster, grid}, *surface, /*border=*/0));
     out = RangeOf(*surface);
     return S_OK;
   }
   BandStatistics heights;
-  const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // may include undeclared NoData values
+  const bool counted = GetCountedStatistics(*slice.raster, /*band=*/0, heights);  // may include undeclared NoData
   if (!counted || heights.minimum <= -noDataMagnitude || heights.maximum >= noDataMagnitude) {
     std::vector<BandSummary> sampled;
     RETURN_IF_FAILED(SummarizeSample(slice, /*tails=*/{}, sampled));

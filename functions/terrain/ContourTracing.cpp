@@ -139,7 +139,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
   const std::int32_t columns = out.Width();
   ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     for (std::int32_t row = first; row < end; ++row) {
-      const std::int32_t* zone = zones.data() + (row + 1) * width + 1;
+      const std::int32_t* zone = zones.data() + (row + 1) * width + 1;  // the surface has a border of one pixel
       std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;
       for (std::int32_t column = 0; column < columns; ++column, ++zone, ++value) {
         *value = noValue;

@@ -15,7 +15,7 @@ std::uint32_t PackFloat24(float value) {
   const int exponent = static_cast<int>(bits >> 23) - 111;  // the bias is 16 instead of 127
   if (exponent > 31) return 0xFFFFFF;
   if (exponent >= 1) return static_cast<std::uint32_t>(exponent) << 19 | (bits >> 4 & 0x7FFFF);
-  return static_cast<std::uint32_t>(std::lround(std::ldexp(static_cast<double>(value), 34))) & 0x7FFFF;
+  return static_cast<std::uint32_t>(std::lround(std::ldexp(static_cast<double>(value), 34))) & 0x7FFFF;  // subnormal
 }
 
 // The drop to a neighbour in hundredths of the heights' unit, and its distance in halves of a cell.
@@ -83,7 +83,7 @@ void WriteAllPatterns(const Flow& flow, std::uint8_t* record) {
     const double rise = 100 * flow.slopes[k] / InverseDistance(k);
     patterns.neighbours[k] = {
         rise > 0 ? static_cast<std::uint16_t>(std::clamp(rise, 1.0, 65535.0) + 0.5) : std::uint16_t{0},
-        static_cast<std::uint16_t>(k & 1 ? 3 : 2)};
+        static_cast<std::uint16_t>(k & 1 ? 3 : 2)};  // 3 is the rounded diagonal, 2√2
   }
   (flow.IsFlat() ? patterns.flatNeighbours : patterns.direction) = flow.Direction();
   std::memcpy(record, &patterns, sizeof patterns);

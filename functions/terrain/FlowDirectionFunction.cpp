@@ -78,8 +78,7 @@ bool CanRead(const RasterView& view) {
 // The position of neighbour k relative to a cell: clockwise from east, with rows counted downwards.
 constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
-// Returns the heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that water
-// can leave it.
+// Returns the heights. A pit of a single cell is raised to its lowest neighbour, so that water can leave it.
 std::vector<double> FillPits(const PixelBlock& elevations) {
   const std::int32_t width = elevations.Width();
   std::vector<double> heights(static_cast<std::size_t>(elevations.Count()));
@@ -151,7 +150,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // the other forms do not use the ZFactor
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
 
-  const Form& form = forms[m_form - 1];
+  const Form& form = forms[m_form - 1];  // types begin at 1
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
   m_input.raster->view.overviewThreshold = 0.5;  // changes to coarser overviews earlier than usual
   return binding.Describe(m_input, {.values = ResultValues::Codes,
@@ -243,8 +242,8 @@ void FlowDirectionFunction::Compute(const Grid& grid, PixelBlock& out, double un
         }
       }
       if (isRecord) continue;
-      StorePixels(values.data(), out, 0, start, out.Width(), Store::RoundClamp);
-      if (out.Bands() > 1) StorePixels(percents.data(), out, 1, start, out.Width(), Store::RoundClamp);
+      StorePixels(values.data(), out, /*band=*/0, start, out.Width(), Store::RoundClamp);
+      if (out.Bands() > 1) StorePixels(percents.data(), out, /*band=*/1, start, out.Width(), Store::RoundClamp);
     }
   });
 }

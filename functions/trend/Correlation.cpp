@@ -92,7 +92,7 @@ SeriesPairs Correlator::WithoutGaps(const SeriesPairs& pairs) {
 
 Correlation Correlator::Correlate(const SeriesPairs& pairs) {
   if (pairs.Count() < 2) return {};
-  if (m_method != toviPearson && m_method != toviSpearman) return Kendall(pairs);
+  if (m_method != toviPearson && m_method != toviSpearman) return Kendall(pairs);  // also for unknown methods
   return {.coefficient = m_method == toviPearson ? Pearson(pairs) : Spearman(pairs), .pairs = pairs.Count()};
 }
 
@@ -101,8 +101,8 @@ Correlation Correlator::Kendall(const SeriesPairs& pairs) {
   m_points.resize(pairs.Count());
   for (std::size_t i = 0; i < pairs.Count(); ++i) m_points[i] = {pairs.x[i], pairs.y[i]};
   std::ranges::sort(m_points, [](const Point& a, const Point& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
-  const auto isAnyPair = [](const Point&, const Point&) { return true; };
-  const Ties all = CountTies(m_points, isAnyPair),
+  const auto alwaysEqual = [](const Point&, const Point&) { return true; };
+  const Ties all = CountTies(m_points, alwaysEqual),
              ofX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
              ofBoth = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; });
   const std::int64_t falling =
@@ -128,7 +128,7 @@ void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks
   std::ranges::sort(m_order, {}, [&](std::size_t i) { return values[i]; });
   for (std::size_t first = 0, end = 0; first < m_order.size(); first = end) {
     while (end < m_order.size() && values[m_order[end]] == values[m_order[first]]) ++end;
-    const double rank = 0.5 * static_cast<double>(first + end + 1);
+    const double rank = 0.5 * static_cast<double>(first + end + 1);  // the mean of first + 1 to end
     for (std::size_t i = first; i < end; ++i) ranks[m_order[i]] = rank;
   }
 }

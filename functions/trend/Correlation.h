@@ -24,7 +24,7 @@ struct Correlation {
   // From -1 to 1. NaN if there is none, or if a series is constant, except for Kendall's method.
   double coefficient = std::numeric_limits<double>::quiet_NaN();
   std::size_t pairs = 0;
-  double deviationsFromZero = 0;  // only for Kendall: in standard deviations, which ties make smaller
+  double deviationsFromZero = 0;  // only for Kendall: the score divided by its standard deviation
 };
 
 // Contains working memory, so each thread needs its own.

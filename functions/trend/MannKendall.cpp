@@ -234,11 +234,11 @@ double MannKendallTest::MedianSlope() {
     const std::int64_t expected =
                            static_cast<std::int64_t>(static_cast<double>(range.lowerMiddleRank) *
                                                      static_cast<double>(last) / static_cast<double>(range.count)),
-                       before = range.count;
+                       countBefore = range.count;
     const double low = m_slopes[static_cast<std::size_t>(std::max(expected - reach, std::int64_t{0}))],
                  high = m_slopes[static_cast<std::size_t>(std::min(expected + reach, last))];
     if (Split(ShiftSlope(low, down), range, median) || Split(ShiftSlope(high, up), range, median)) return median;
-    if (range.count <= before / 2) continue;
+    if (range.count <= countBefore / 2) continue;
     // Many slopes are equal.
     if (Split(ShiftSlope(low, up), range, median)) return median;
     if (range.start >= ShiftSlope(low, down) && range.end <= ShiftSlope(low, up)) return low;

@@ -37,9 +37,8 @@ class MannKendallTest {
   using Order = std::vector<Point>;
   struct Range;
 
-  // The slope must be at least the one for which the points are sorted now. Returns how many pairs are swapped.
-  // If a point moves before others, calls onMove(others, point): the slopes of these pairs are
-  // between the earlier slope and the new one.
+  // The slope must be at least that of the current order. Returns how many pairs are swapped. If a point moves before
+  // others, calls onMove(others, point): the slopes of these pairs are between the earlier slope and the new one.
   template <class OnMove>
   std::int64_t SortForSlope(Order& order, double slope, const OnMove& onMove);
   std::int64_t SortForSlope(Order& order, double slope);
@@ -48,7 +47,7 @@ class MannKendallTest {
 
   MannKendallScore m_score;
   std::int64_t m_pairCount = 0;
-  Order m_points, m_sorted, m_buffer;
+  Order m_points, m_sorted, m_buffer;     // the latter two are working memory
   std::vector<std::size_t> m_seriesEnds;  // where the points of each series end
   std::vector<double> m_slopes;
 };

@@ -119,7 +119,7 @@ bool RasterCorrelationFunction::Correlate(Correlator& correlator, std::span<cons
   return true;
 }
 
-// Returns the first lag if several have the same correlation.
+// The results are the largest correlation, its lag (the first of several equal ones), and its p-value.
 bool RasterCorrelationFunction::FindLargest(Correlator& correlator, std::span<const double> first,
                                             std::span<const double> second, std::span<double> results) const {
   constexpr double none = -std::numeric_limits<double>::infinity();

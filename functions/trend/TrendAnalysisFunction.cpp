@@ -18,7 +18,7 @@ void PutTestResults(MannKendallTest& test, std::span<double> results) {
   const auto [score, variance] = test.Score();
   const double z = test.Score().Z();
   std::ranges::copy(std::initializer_list<double>{test.MedianSlope(), BothTailsOfNormal(z), score, variance, z},
-                    results.begin());
+                    results.begin());  // in the order of BandNames
 }
 
 bool HasAllValues(std::span<const double> series) {
@@ -54,7 +54,7 @@ class TrendAnalysisFunction final : public RasterFunction {
   TrendParameters m_parameters;
   TrendFitOptions m_options;
   std::int32_t m_bandCount = 0;
-  toviTimeUnits m_seasonUnit = toviTimeUnknown;
+  toviTimeUnits m_seasonUnit = toviTimeUnknown;  // unknown if the test is not seasonal
   SourceTime m_calendar;
 };
 
@@ -102,10 +102,10 @@ void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) c
   if (unit.empty() || std::ranges::count(cube.variables, unit, unitOf) != std::ssize(cube.variables)) return;
   const bool isFit = IsFittedModel(m_parameters.regressionType),
              isAlongTime = first.Find(m_parameters.dimension)->IsTime();
-  const std::int32_t bands = isFit ? m_parameters.CoefficientCount() + (m_options.givesRMSE ? 1 : 0) : 1;
+  const std::int32_t bandsWithUnit = isFit ? m_parameters.CoefficientCount() + (m_options.givesRMSE ? 1 : 0) : 1;
   std::int32_t constant = isFit ? 1 : 0;  // the band of the constant term
   if (m_parameters.regressionType == toviTrendPolynomial) constant = m_parameters.order;
-  for (std::int32_t band = 0; band < bands; ++band) {
+  for (std::int32_t band = 0; band < bandsWithUnit; ++band) {
     const std::int32_t power = std::max(constant - band, 0);
     const bool isDifference = power == 0 && !(isFit && band == constant);  // must not be converted like a temperature
     if ((power > 0 && !isAlongTime) || (isDifference && IsTemperature(ReadUnit(unit).code))) continue;

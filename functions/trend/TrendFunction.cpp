@@ -123,7 +123,7 @@ class TrendFunction final : public RasterFunction {
   std::vector<double> m_surfaceCoefficients;
   bool m_isPlane = false;
   TrendParameters m_trend;
-  CubeInfo m_output;
+  CubeInfo m_output;                                      // the predicted slices
   BlockCache m_cachedCoefficients{std::size_t{1} << 27};  // 128 MB
 };
 

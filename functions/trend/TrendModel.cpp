@@ -14,15 +14,14 @@ using Eigen::VectorXd;
 // The factorisation is computed only once for many pixels, so it can use more precision.
 using PreciseMatrix = Eigen::Matrix<long double, Eigen::Dynamic, Eigen::Dynamic>;
 
-// The part of a term that is linearly independent of those before it, relative to its size, must exceed rounding
-// errors.
+// The share of a term that is linearly independent of the terms before it must exceed rounding errors.
 constexpr double minimumIndependentShare = 1e-10;
 constexpr double maximumRoundingShare = 0.02;  // of the worst case; most errors are a hundredth of it
 constexpr double rounding = 32 * std::numeric_limits<double>::epsilon();
 
 // Scales positions to -1 to 1.
 struct Scale {
-  double middle = 0, half = 1;
+  double middle = 0, half = 1;  // of the distance from the lowest to the highest position
 
   explicit Scale(std::span<const double> positions) {
     if (positions.empty()) return;
@@ -234,11 +233,11 @@ class TrendModel::Batch {
   BitMask m_mask;
   const TrendFitOptions& m_options;
   std::int64_t m_first = 0;
-  MatrixXd m_values, m_presence;  // a presence is 0 in gaps, else 1
-  MatrixXd m_products, m_weights, m_residuals;
+  MatrixXd m_values, m_presence;                // a presence is 0 in gaps, else 1
+  MatrixXd m_products, m_weights, m_residuals;  // products of every two columns of the basis
   std::vector<Eigen::LLT<MatrixXd>> m_factors;  // of pixels with gaps
-  double m_references[size] = {};
-  Index m_counts[size] = {};  // 0 for skipped pixels
+  double m_references[size] = {};               // the first value of each series, which was subtracted from m_values
+  Index m_counts[size] = {};                    // 0 for skipped pixels
   bool m_hasGaps = false;
 };
 
@@ -248,7 +247,7 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
   const auto count = static_cast<double>(m_counts[i]);
   VectorXd coefficients = m_model.m_toCoefficients * m_weights.col(i);
   const bool isPolynomial = m_model.m_parameters.regressionType == toviTrendPolynomial;
-  coefficients[isPolynomial ? terms - 1 : 1] += m_references[i];
+  coefficients[isPolynomial ? terms - 1 : 1] += m_references[i];  // the constant term
   if (coefficients.hasNaN()) return false;
   const VectorXd limited = coefficients.cwiseMax(m_options.range.low).cwiseMin(m_options.range.high);
 

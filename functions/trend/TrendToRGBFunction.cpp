@@ -58,8 +58,8 @@ class TrendToRGBFunction final : public RasterFunction {
   bool m_isChangeAnalysis = false;
 
   // For Picture::RiseAndFall.
-  std::int32_t m_bandCount = 0, m_fallBand = 0;
-  std::int32_t m_valueBand = -1;  // band of the fitted value; -1 if the trend has none
+  std::int32_t m_bandCount = 0, m_fallBand = 0;  // bands of the output; the fall is how much a pixel decreases
+  std::int32_t m_valueBand = -1;                 // band of the fitted value; -1 if the trend has none
   String m_trendDimension;
   double m_fittedPosition = 0;  // on this dimension; slices of a change analysis have their own
 
@@ -175,10 +175,10 @@ HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& 
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::High);
   const double position = FittedPosition(request);
   return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule,
-                   [this, position](double own, double slope, At at) {
+                   [this, position](double value, double slope, At at) {
                      if (at.band == 0) return slope < 0 ? 0 : std::fabs(slope);
                      if (at.band == m_fallBand) return slope < 0 ? std::fabs(slope) : 0;
-                     return at.band == m_valueBand ? slope * position + own : own;
+                     return at.band == m_valueBand ? slope * position + value : value;
                    });
 }
 
@@ -208,9 +208,9 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
     double strongest = 0;
     for (std::int64_t first = 0; first < tile.Count(); first += pixelsPerRun) {
       const std::int64_t count = std::min(pixelsPerRun, tile.Count() - first);
-      LoadPixelsOrNaN(tile, 0, first, count, sines.data());
-      LoadPixelsOrNaN(tile, 1, first, count, cosines.data());
-      LoadPixelsOrNaN(tile, 2, first, count, slopes.data());
+      LoadPixelsOrNaN(tile, /*band=*/0, first, count, sines.data());
+      LoadPixelsOrNaN(tile, /*band=*/1, first, count, cosines.data());
+      LoadPixelsOrNaN(tile, /*band=*/2, first, count, slopes.data());
       for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i)
         if (const double magnitude = MagnitudeOf(sines[i], cosines[i]); std::isfinite(magnitude + slopes[i]))
           strongest = std::max(strongest, magnitude);

@@ -243,8 +243,8 @@ class Parser {
   };
 
   TextView m_text;
-  std::size_t m_at = 0;
-  Token m_token;
+  std::size_t m_at = 0;  // the end of the current token
+  Token m_token;         // the current one
   int m_depth = 0;
 };
 
@@ -261,7 +261,7 @@ bool IsPlainName(TextView name) {
          std::all_of(name.begin(), name.end(), [](char16_t c) { return BeginsName(c) || IsDigit(c); });
 }
 
-bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind <= Sql::IsNull; }
+bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind <= Sql::IsNull; }  // like NOT IN
 
 // Returns the text of a part of AND, OR or NOT, in parentheses if it would be read differently without them.
 String TextOfPart(Sql parent, const SqlNode& part) {

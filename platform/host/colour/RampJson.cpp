@@ -126,7 +126,7 @@ HRESULT ReadParts(IJSONObject* json, std::vector<RampPart>& out) {
     PlacedPart& part = placed.emplace_back();
     RETURN_IF_FAILED(ReadBlend(member, part.blend));
     RETURN_IF_FAILED(ReadStartAndStop(member, part));
-    if (elements.size() > 1) part.blend.proportion = (part.stop - part.start) / wholeRamp;
+    if (elements.size() > 1) part.blend.proportion = (part.stop - part.start) / wholeRamp;  // else it is 1
   }
   if (std::ranges::none_of(placed, [](const PlacedPart& part) { return part.blend.proportion > 0; }))
     return ChainRampError(E_RAMP_CREATE);

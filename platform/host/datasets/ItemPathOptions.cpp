@@ -1,5 +1,4 @@
-// Selects which paths IItemPaths2::GetPathsEx lists. With `Folders`, it lists the folders of files instead of the
-// files.
+// Selects which paths IItemPaths2::GetPathsEx lists. With `Folders`, these are the folders of the files.
 #include "platform/host/datasets/Dataset.h"
 
 namespace tovi {

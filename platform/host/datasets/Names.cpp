@@ -113,7 +113,7 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
 }
 
 // Returns the relative paths that documents store in addition to the name; "" if they store none. For an item of a
-// file, it is that of the file.
+// file, this is the path of that file.
 String BasicDatasetName::RelativePathsOfFiles() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};

@@ -15,7 +15,7 @@ struct IRasterStorageDef : Interface<> {
   virtual HRESULT get_TileWidth(std::int32_t* out) = 0;
   virtual HRESULT put_TileHeight(std::int32_t value) = 0;
   virtual HRESULT get_TileHeight(std::int32_t* out) = 0;
-  // The number of pyramid levels, -1 for all, and their resampling method (rstResamplingTypes).
+  // The number of overviews (pyramid levels), -1 for all, and their resampling method (rstResamplingTypes).
   virtual HRESULT put_PyramidLevel(std::int32_t value) = 0;
   virtual HRESULT get_PyramidLevel(std::int32_t* out) = 0;
   virtual HRESULT put_PyramidResampleType(std::int32_t value) = 0;

@@ -49,7 +49,7 @@ struct Node {
   std::vector<String> names;  // in the order of the values; none in an array
   std::vector<Variant> values;
   NameIndex<std::less<>> places;  // of the names in `names`; only built for many
-  String invalidText;             // given to Parse; else empty
+  String invalidText;             // the text that Parse could not read, or empty
   bool isObject = false;
 
   void IndexNames() {
@@ -157,7 +157,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
 
  private:
   std::size_t IndexOf(TextView name) const {
-    if (places.IsBuilt()) return std::min(places.Find(name), names.size());
+    if (places.IsBuilt()) return std::min(places.Find(name), names.size());  // `absent` is larger
     return static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
   }
 };
@@ -541,7 +541,7 @@ String AsJSONName(TextView name) {
   const auto isCapital = [](char16_t c) { return c >= u'A' && c <= u'Z'; };
   const auto end = std::find_if_not(name.begin(), name.end(), isCapital);
   auto capitals = end - name.begin();
-  if (capitals > 1 && end != name.end() && *end >= u'a' && *end <= u'z') --capitals;
+  if (capitals > 1 && end != name.end() && *end >= u'a' && *end <= u'z') --capitals;  // it begins the next word
   String json(name);
   std::transform(json.begin(), json.begin() + capitals, json.begin(), LowerCase);
   return json;

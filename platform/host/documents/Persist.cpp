@@ -194,7 +194,7 @@ void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::ve
       }
       Variant object(static_cast<IUnknown*>(nullptr));
       const HRESULT result = Get(element.c_str(), type, /*hasFixedType=*/true, object);
-      if (result != S_OK) return Note(result);
+      if (result != S_OK) return Note(result);  // S_FALSE after the last one
       list.resize(std::max(list.size(), i + 1));
       list[i] = ObjectOf<IUnknown>(object);
     }

@@ -6,8 +6,7 @@
 
 namespace tovi {
 
-// Creates an object by the type name in JSON's "type" or XML's "xsi:type". Null and REGDB_E_CLASSNOTREG if it is
-// unknown.
+// Creates an object by the type name in JSON's "type" or XML's "xsi:type". Null and REGDB_E_CLASSNOTREG if unknown.
 HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out);
 // Returns null if the type is unknown, or if the object does not support the interface.
 template <class I>

@@ -175,7 +175,7 @@ class Element final : public Object<IXMLSerializeData> {
   std::shared_ptr<Document> m_document;
   pugi::xml_node m_element;
   std::vector<pugi::xml_node> m_children;  // only if the element is being read
-  NameIndex<std::less<>> m_places;
+  NameIndex<std::less<>> m_places;         // of the children, by name
   int m_depth;
 };
 

@@ -122,7 +122,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     archive.seekg(static_cast<std::streamoff>(unzGetCurrentFileZStreamPos64(m_file.get())));
     unzCloseCurrentFile(m_file.get());
     z_stream stream{};
-    if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return E_OUTOFMEMORY;
+    if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return E_OUTOFMEMORY;  // negative: without a zlib header
     const std::unique_ptr<z_stream, decltype(&inflateEnd)> owner(&stream, inflateEnd);
 
     NewFile file(target);

@@ -62,7 +62,7 @@ class Header {
   }
 
   const FileBytes m_bytes;
-  std::uint64_t m_place = 4;
+  std::uint64_t m_place = 4;  // of the next number; the header begins with a mark of 4 bytes
   int m_version = 0;
   bool m_isCutShort = false;
 };

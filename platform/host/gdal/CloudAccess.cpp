@@ -90,7 +90,7 @@ String StripAndStoreSignature(TextView path) {
   const std::size_t query = isSigned ? path.find(u'?') : TextView::npos;
   if (query == TextView::npos) return String(path);
   const std::size_t end = std::min(path.find(u'\\', query), path.size());  // before an item of the file
-  const std::size_t begin = path.find(u'/', 1) + 1;
+  const std::size_t begin = path.find(u'/', 1) + 1;                        // after the prefix
   const std::string storage = ToUtf8(path.substr(begin, std::min(path.find(u'/', begin), query) - begin));
   const std::string signature = ToUtf8(path.substr(query + 1, end - query - 1));
   // GDAL looks up the options of "/vsiadls/" under either prefix.

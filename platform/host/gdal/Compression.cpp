@@ -40,7 +40,7 @@ HRESULT CompressBuffer(IStream* stream, Variant& out) {
 HRESULT UncompressBuffer(const VARIANT& packed, ComPtr<IStream>& out) {
   const std::span<const std::uint8_t> bytes = ArrayElements<std::uint8_t>(packed, VT_UI1);
   std::string content;
-  if (!Inflate(bytes, bytes.size() * 8, content)) return E_FAIL;
+  if (!Inflate(bytes, /*expectedSize=*/bytes.size() * 8, content)) return E_FAIL;
   out = CreateMemoryStream();
   RETURN_IF_FAILED(WriteRaw(out, content.data(), content.size()));
   return Rewind(out);

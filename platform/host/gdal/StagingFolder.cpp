@@ -228,8 +228,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
       if (file != link && file.string().starts_with(link)) m_sideFilesOfLink.push_back(file);
     m_target = real;
   }
-  // Replacing a file only needs write access to its folder. But users who write-protect a file want to keep its
-  // content.
+  // Replacing a file only needs write access to its folder. But users who write-protect a file want to keep it.
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_protectedFiles.empty())

@@ -14,7 +14,7 @@ TiffTags::TiffTags(const std::string& path) : m_file(path) {
   const std::string head = m_file.At(0, 16);
   if (head.size() < 16 || (!head.starts_with("II") && !head.starts_with("MM"))) return;
   m_isBigEndian = head[0] == 'M';
-  // BigTIFF, for more than 4 GB, has numbers of 8 bytes instead of 4.
+  // The version is 42, or 43 for BigTIFF, whose numbers have 8 bytes instead of 4.
   const std::uint64_t version = Number(&head[2], 2);
   if (version != 42 && version != 43) return;
   const std::size_t numberSize = version == 43 ? 8 : 4, countSize = version == 43 ? 8 : 2,

@@ -18,7 +18,7 @@ class FreeNumbers {
 
  private:
   std::int64_t m_lowest = 0;
-  std::vector<std::uint8_t> m_isUsed;
+  std::vector<std::uint8_t> m_isUsed;  // for each number from m_lowest on
 };
 
 }  // namespace tovi

@@ -53,7 +53,7 @@ std::vector<std::int32_t> Picture::BandsOf(const Raster& raster, const FileForma
 
 Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap* colormap, bool hasChosenType)
     : m_format(format),
-      m_declaredRange(DeclaredRange(raster, 0)),
+      m_declaredRange(DeclaredRange(raster, /*band=*/0)),
       m_colourBands(raster.BandCount() >= 3 ? 3 : 1),
       m_hasOpacity(raster.BandCount() > m_colourBands),
       m_holdsClasses(!colormap && HoldsClasses(raster)),

@@ -12,7 +12,7 @@ static void CountValues(const PixelBlock& block, const BitMask& counted, ValueCo
   double numbers[pixelsPerRun];
   for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
     const std::int64_t count =
-        GatherNumbers(block, 0, counted, first, std::min(pixelsPerRun, block.Count() - first), numbers);
+        GatherNumbers(block, /*band=*/0, counted, first, std::min(pixelsPerRun, block.Count() - first), numbers);
     for (const double *next = numbers, *const end = numbers + count; next != end;) {
       const double* const other = std::find_if(next, end, [value = *next](double number) { return number != value; });
       counts[*next] += other - next;

@@ -78,7 +78,7 @@ ComPtr<PixelBlock> PlainPixels::Read(std::int32_t column, std::int32_t row, std:
 }
 
 void PlainPixels::WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask) {
-  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", /*onlyIfUndefined=*/false);
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", /*bSetOnlyIfUndefined=*/false);
   if (m_file->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET && m_file->CreateMaskBand(GMF_PER_DATASET) != CE_None)
     Fail();
   GDALRasterBand* const band = m_file->GetRasterBand(1)->GetMaskBand();

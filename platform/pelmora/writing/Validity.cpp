@@ -61,7 +61,7 @@ static void FillInvalid(PixelBlock& block, double value) {
       for (std::int64_t i = 0; i < block.Count(); ++i, pixel += parts)
         if (!mask.IsValid(i)) {
           pixel[0] = number;
-          if (parts == 2) pixel[1] = 0;
+          if (parts == 2) pixel[1] = 0;  // the imaginary part
         }
     }
   });
