@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 constexpr TextView homePrefix = c_value_PAF_HomePrefix;
 
-thread_local int homeModulesOnly = 0;
+thread_local int homeModulesOnly = 0;  // number of HomeModulesOnly objects
 
 struct TrustedFolders {
   std::mutex mutex;

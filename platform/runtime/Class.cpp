@@ -201,7 +201,7 @@ String StringFromGUID(const GUID& g) {
 GUID CreateGuid() {
   GUID guid;
   if (getrandom(&guid, sizeof guid, 0) != sizeof guid) throw ResultError(E_FAIL);
-  guid.Data3 = static_cast<std::uint16_t>((guid.Data3 & 0x0FFF) | 0x4000);
+  guid.Data3 = static_cast<std::uint16_t>((guid.Data3 & 0x0FFF) | 0x4000);  // version 4: random
   guid.Data4[0] = static_cast<std::uint8_t>((guid.Data4[0] & 0x3F) | 0x80);
   return guid;
 }

@@ -65,7 +65,7 @@ class ConnectionPoints {
     ComPtr<IEnumConnections> connections;
     if (Failed(Find(Events::iid, &point)) || Failed(point->EnumConnections(&connections))) return;
     ConnectData data;
-    while (connections->Next(1, &data, nullptr) == S_OK)
+    while (connections->Next(/*count=*/1, &data, /*fetched=*/nullptr) == S_OK)
       raise(*ComPtr<Events>::Attach(static_cast<Events*>(data.sink)));
   }
 

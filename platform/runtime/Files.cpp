@@ -314,8 +314,8 @@ HRESULT GetFileVersion(TextView path, String& out) {
 }
 
 HRESULT SetTimeStamp(TextView path, double date) {
-  const auto milliseconds = std::llround((date - DateFromMilliseconds(0)) * 86400000);
-  const std::int64_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);
+  const auto milliseconds = std::llround((date - DateFromMilliseconds(0)) * 86400000);  // per day
+  const std::int64_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);         // rounded down
   const timespec times[] = {{0, UTIME_OMIT}, {seconds, (milliseconds - seconds * 1000) * 1000000}};
   return utimensat(AT_FDCWD, ToNative(path).c_str(), times, 0) == 0 ? S_OK : ResultFromErrno(errno);
 }

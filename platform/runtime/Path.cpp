@@ -23,7 +23,7 @@ Root RootOf(TextView path) {
   if (path.starts_with(longPathPrefix) && HasDrive(path.substr(longPathPrefix.size())))
     root.length = longPathPrefix.size() + 2;
   else if (path.starts_with(u"\\\\")) root.length = std::min(path.find_first_of(separators, 2), path.size());
-  else if (HasDrive(path)) root.length = 2;
+  else if (HasDrive(path)) root.length = 2;  // like "C:"
   root.name = path.substr(0, root.length);
   root.isAbsolute = root.length < path.size() && IsSeparator(path[root.length]);
   while (root.length < path.size() && IsSeparator(path[root.length])) ++root.length;

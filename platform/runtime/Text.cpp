@@ -320,7 +320,7 @@ std::string RealText(double value, const Directive& directive) {
   const auto form = directive.conversion == u'f'   ? std::chars_format::fixed
                     : directive.conversion == u'e' ? std::chars_format::scientific
                                                    : std::chars_format::general;
-  std::string buffer(400 + static_cast<std::size_t>(precision), 0);
+  std::string buffer(longestNumber + static_cast<std::size_t>(precision), 0);
   const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value, form, precision);
   buffer.resize(static_cast<std::size_t>(end.ptr - buffer.data()));
   return buffer;

@@ -77,7 +77,7 @@ static HRESULT ToText(const VARIANT& from, String& out) {
     out = DateToText(from.date);
     return S_OK;
   }
-  const bool number = VisitNumber(from, [&](auto value) {
+  const bool isNumber = VisitNumber(from, [&](auto value) {
     if constexpr (std::is_floating_point_v<decltype(value)>) {
       out = NumberToText(value);
     } else if constexpr (std::is_signed_v<decltype(value)>) {
@@ -86,7 +86,7 @@ static HRESULT ToText(const VARIANT& from, String& out) {
       out = NumberToText(static_cast<std::uint64_t>(value));
     }
   });
-  return number && !out.empty() ? S_OK : DISP_E_TYPEMISMATCH;
+  return isNumber && !out.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }
 
 // Parses an integer. A conversion through double would change numbers above 2^53.
@@ -333,7 +333,7 @@ void SafeArrayDestroy(SAFEARRAY* array) noexcept {
 
 Variant MakeArray(VARTYPE kind, std::size_t count) {
   Variant value;
-  value.parray = SafeArrayCreateVector(kind, 0, count);
+  value.parray = SafeArrayCreateVector(kind, /*lower=*/0, count);
   if (!value.parray) throw std::bad_alloc();
   value.vt = VT_ARRAY | kind;
   return value;

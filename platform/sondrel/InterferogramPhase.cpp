@@ -17,7 +17,7 @@ bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift
   for (const double time : {0.0, last}) {
     StateVector there;
     if (!b.Path().At(time, there)) return false;
-    const double guess = a.LineOfSightTo(0, a.Image().rows / 2).time;
+    const double guess = a.LineOfSightTo(/*column=*/0, a.Image().rows / 2).time;
     const Orbit::ClosestApproach passing = a.Path().FindClosestApproach(there.position, guess);
     if (!(passing.range < samePlace) || std::fabs(passing.time - time - shift) < sameTime) return false;
   }
@@ -44,7 +44,7 @@ template <class T>
 void RemovePhase(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     BitMask mask = block.Mask(band);
-    T* sample = block.Pixels<T>(band) + 2 * first;
+    T* sample = block.Pixels<T>(band) + 2 * first;  // a real and an imaginary part
     for (std::size_t i = 0; i < phases.size(); ++i, sample += 2) {
       if (!std::isfinite(phases[i])) {
         mask.SetInvalid(first + static_cast<std::int64_t>(i));
@@ -101,7 +101,7 @@ void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std:
       first = before;
       for (int i = 0; i < 4; ++i)
         exact[static_cast<std::size_t>(i)] =
-            At(m_reference.LineOfSightTo((first + i - 1) * step, static_cast<double>(row)), 0);
+            At(m_reference.LineOfSightTo((first + i - 1) * step, static_cast<double>(row)), /*height=*/0);
     }
     delay = -s * (s - 1) * (s - 2) / 6 * exact[0] + (s + 1) * (s - 1) * (s - 2) / 2 * exact[1] -
             (s + 1) * s * (s - 2) / 2 * exact[2] + (s + 1) * s * (s - 1) / 6 * exact[3];

@@ -173,7 +173,7 @@ HRESULT OceanWindExtractionOperator::ReadPower(const Raster* reader, std::int64_
   const auto samples = PixelBlock::Create(power.Width(), power.Height(), 1, image.view.pixelType);
   RETURN_IF_FAILED(ReadAligned(image, reader, column, row, *samples, ReadSlices));
   if (m_calibrationOfImage == toviNoCalibration)
-    return m_calibrator.ProcessBlock({column, row, nullptr, image.view.grid}, *samples, power);
+    return m_calibrator.ProcessBlock({column, row, /*reader=*/nullptr, image.view.grid}, *samples, power);
   return MapPower(*samples, m_holdsPowers, power, Store::RoundClamp, [](const PowerRun&) { return S_OK; });
 }
 
@@ -192,7 +192,7 @@ HRESULT OceanWindExtractionOperator::ReadMeans(const Raster* reader, RadarUtil::
   if (width == 0) return S_OK;
 
   constexpr std::int64_t pixelsOfStrip = std::int64_t{1} << 20;
-  const std::int64_t pixelsOfRow = width * (image.rows / cells.rows + 1);
+  const std::int64_t pixelsOfRow = width * (image.rows / cells.rows + 1);  // rounded up
   const std::int64_t rowsOfStrip = std::max<std::int64_t>(pixelsOfStrip / pixelsOfRow, 1);
   for (std::int64_t top = std::max<std::int64_t>(place.row + firstRow, 0); top < end; top += rowsOfStrip) {
     if (IsCancelled()) return E_CANCELLED;

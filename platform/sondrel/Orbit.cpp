@@ -75,7 +75,7 @@ Orbit::Orbit(std::vector<StateVector> table) {
   std::ranges::stable_sort(table, {}, &StateVector::time);
   table.erase(std::unique(table.begin(), table.end(), isSameTime), table.end());
   if (table.size() < 2 || !(table.back().time - table.front().time <= maximumTableLength)) return;
-  m_begin = 2 * table[0].time - table[1].time;
+  m_begin = 2 * table[0].time - table[1].time;  // one interval before the first vector
   m_end = 2 * table.back().time - table[table.size() - 2].time;
   const std::vector<Arc> arcs = ArcsOf(table);
   auto arc = arcs.begin();

@@ -59,8 +59,8 @@ class Orbit {
   // A short part of the path, as a polynomial of the seconds from its middle, `time`.
   struct Segment {
     double time;
-    Vector3 position, right;
-    std::array<Vector3, 4> velocity;
+    Vector3 position, right;          // in the middle; `right` points to the right of the path, with any length
+    std::array<Vector3, 4> velocity;  // its coefficients
     std::array<double, 4> along;  // dot product of the velocity and the path from `position`, from the first power on
 
     ClosestApproach Solve(double x, double y, double z) const;

@@ -54,7 +54,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   RETURN_IF_FAILED(ReadSARGeometry(keys, SARRows::OfImage, m_geometry));
   m_parameters = std::move(parameters);
   m_terrain.correctsGeoid = m_parameters.correctsGeoid;
-  m_middleTime = m_geometry.LineOfSightTo(0, m_geometry.Image().rows / 2).time;
+  m_middleTime = m_geometry.LineOfSightTo(/*column=*/0, m_geometry.Image().rows / 2).time;
   RETURN_IF_FAILED(m_terrain.ToEllipsoid(/*places=*/{}, /*heights=*/{}));  // fails if the geoid's grid is not installed
   return CoarsenElevation();
 }
@@ -268,7 +268,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
   const auto block = PixelBlock::Create(searchedCells.columns, searchedCells.rows, 1, rstF64);
   RETURN_IF_FAILED(m_parameters.elevation->Read(searchedCells.column, searchedCells.row, *block));
   std::vector<double> found(static_cast<std::size_t>(block->Count()));
-  LoadPixelsOrNaN(*block, 0, 0, block->Count(), found.data());
+  LoadPixelsOrNaN(*block, /*band=*/0, /*first=*/0, block->Count(), found.data());
   double lowest = INFINITY, highest = -INFINITY;
   for (const double height : found) {
     lowest = height < lowest ? height : lowest;
@@ -329,7 +329,7 @@ HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace
     for (std::int32_t column = 0; column < out.Width(); column += tileColumns)
       tiles.push_back({place.column + column, row, std::min(tileColumns, out.Width() - column),
                        static_cast<std::int32_t>(next - row),
-                       m_geometry.LineOfSightTo(0, static_cast<double>(row)).time,
+                       m_geometry.LineOfSightTo(/*column=*/0, static_cast<double>(row)).time,
                        &areas[static_cast<std::size_t>((row - place.row) * out.Width() + column)], out.Width()});
   }
   RETURN_IF_FAILED(ParallelWork(std::ssize(tiles), [&](std::int64_t first, std::int64_t end) -> HRESULT {

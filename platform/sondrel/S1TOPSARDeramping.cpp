@@ -72,7 +72,7 @@ HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys)
     Burst& burst = m_bursts.emplace_back(Burst{.rate = nearest(rates), .centroid = nearest(centroids)});
     burst.dopplerRateOfSteering =
         2 * Length(state.velocity) * *frequency * *steeringRate * (std::numbers::pi / 180) / speedOfLight;
-    burst.referenceTime = burst.centroid.At(EchoOf(0)) / burst.rate.At(EchoOf(0));
+    burst.referenceTime = burst.centroid.At(EchoOf(/*column=*/0)) / burst.rate.At(EchoOf(/*column=*/0));
     if (!std::isfinite(burst.referenceTime)) return E_FAIL;
   }
   return S_OK;

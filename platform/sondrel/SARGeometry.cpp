@@ -29,7 +29,7 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   if (!hasPixels || orbit.IsEmpty() || (hasBursts && image.linesPerBurst <= 0)) return E_FAIL;
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
-  out.m_middleTime = out.LineOfSightTo(0, out.m_image.rows / 2).time;
+  out.m_middleTime = out.LineOfSightTo(/*column=*/0, out.m_image.rows / 2).time;
   // Patches are so small a part of the range that a cubic is exact to a millionth of their size.
   constexpr double patchesOfRange = 2000;
   out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
@@ -216,7 +216,7 @@ void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> h
     const double across = point.x / m_patchColumns, up = heights[i] / m_patchHeight;
     if (usesPatches && isInOrbit && std::isfinite(across + up)) {
       const double column = std::floor(across), height = std::floor(up);
-      Patch& patch = patches[std::floor(height / 2) * 2 == height ? 0 : 1];
+      Patch& patch = patches[std::floor(height / 2) * 2 == height ? 0 : 1];  // even or odd
       if (!patch.IsFor(row, column, height)) patch.Compute(*this, position, row, column, height);
       if (patch.IsSmooth()) {
         point = patch.At(across - column, up - height);

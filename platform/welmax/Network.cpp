@@ -117,7 +117,7 @@ std::int32_t Network::FindPixelsPerScore() {
     return 1;
   std::int32_t shift = spacing;
   while (shift * 2 <= input.width / 4) shift *= 2;
-  const int shape[] = {BatchFor(1), bands, input.height, input.width + shift};
+  const int shape[] = {BatchFor(/*wanted=*/1), bands, input.height, input.width + shift};
   cv::Mat picture(4, shape, CV_32F);
   cv::randu(picture, 0, 1);
   const auto scoresFrom = [&](std::int32_t column) {

@@ -50,7 +50,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
       part.colours.opaque += AlphaOf(colour) == opaque;
     }
     std::vector<double> codes(part.colours.coloured < part.colours.valid ? colours.size() : 0);
-    LoadPixelsOrNaN(pixels, 0, 0, std::ssize(codes), codes.data());
+    LoadPixelsOrNaN(pixels, /*band=*/0, /*first=*/0, std::ssize(codes), codes.data());
     for (std::size_t i = 0; i < codes.size() && part.colours.uncoloured.size() <= m_maxUncoloured; ++i)
       if (colours[i] == noColour && codes[i] == codes[i]) part.colours.uncoloured.insert(codes[i]);
   }

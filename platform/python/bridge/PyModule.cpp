@@ -96,7 +96,7 @@ void InstallFinder() {
   const py::object finder = py::module_::import("types").attr("SimpleNamespace")();
   finder.attr("find_spec") =
       py::cpp_function(FindModule, py::arg("name"), py::arg("path") = py::none(), py::arg("target") = py::none());
-  // Python's built-in modules come first, as always.
+  // Searches after Python's built-in modules, and before the last finder, which is Python's search for files.
   py::list finders = py::module_::import("sys").attr("meta_path");
   finders.insert(py::len(finders) > 0 ? py::len(finders) - 1 : 0, finder);
 }
