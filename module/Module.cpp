@@ -135,7 +135,7 @@ HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
              : RefuseDuplicateClass(duplicate[0]->info, duplicate[1]->info.clsid, duplicate[1]->info.name);
 }
 
-// Each of these functions returns the texts of one of the three keys of a class.
+// Each of these functions returns the texts of one of the three keys of a class: {subkey, name, text}.
 std::vector<registry::KeyText> DescribeClass(const void* subject) {
   const auto& [info, category] = *static_cast<const ObjectMapEntry*>(subject);
   std::vector<registry::KeyText> texts{{{}, {}, ProgID(info)},

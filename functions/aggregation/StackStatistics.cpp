@@ -330,7 +330,7 @@ HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const S
 }
 
 void ComputeSeriesStatistic(const StackStatistic& statistic, const SeriesRun& run) {
-  if (run.series.front().isSingle) ComputeRun<float>(statistic, run);
+  if (run.series.front().areFloats) ComputeRun<float>(statistic, run);
   else ComputeRun<double>(statistic, run);
 }
 

@@ -144,7 +144,7 @@ ALSO_FOR_AVX2 void NonNegativeUnmixing::Project(const double* values, std::int64
 
 bool NonNegativeUnmixing::Solve(double* pixel, std::int64_t stride) {
   for (std::size_t k = 0; k < m_spectrumCount; ++k) m_productsOfPixel[k] = pixel[static_cast<std::int64_t>(k) * stride];
-  if (!std::ranges::all_of(m_productsOfPixel, [](double target) { return std::isfinite(target); })) return false;
+  if (!std::ranges::all_of(m_productsOfPixel, [](double product) { return std::isfinite(product); })) return false;
   Solve();
   for (std::size_t k = 0; k < m_spectrumCount; ++k) pixel[static_cast<std::int64_t>(k) * stride] = m_fractions[k];
   return true;
@@ -158,19 +158,19 @@ bool NonNegativeUnmixing::SolvePassive() {
     const std::size_t spectrum = m_passive[m_factoredCount];
     const double* const products = &m_productsOfSpectra[spectrum * m_spectrumCount];
     double* const factors = &m_choleskyFactor[m_factoredCount * m_spectrumCount];
-    double rest = products[spectrum], target = m_productsOfPixel[spectrum], one = 1;
-    const double minimumRest = roundingShare * rest;
+    double squaredDiagonal = products[spectrum], pixelProduct = m_productsOfPixel[spectrum], ofOnes = 1;
+    const double minimum = roundingShare * squaredDiagonal;
     for (std::size_t j = 0; j < m_factoredCount; ++j) {
       const double* const earlierFactors = &m_choleskyFactor[j * m_spectrumCount];
       factors[j] = (products[m_passive[j]] - Product(factors, earlierFactors, j)) * earlierFactors[j];
-      rest -= factors[j] * factors[j];
-      target -= factors[j] * m_forwardSolution[j];
-      one -= factors[j] * m_forwardOfOnes[j];
+      squaredDiagonal -= factors[j] * factors[j];
+      pixelProduct -= factors[j] * m_forwardSolution[j];
+      ofOnes -= factors[j] * m_forwardOfOnes[j];
     }
-    if (!(rest > minimumRest)) return false;
-    factors[m_factoredCount] = 1 / std::sqrt(rest);
-    m_forwardSolution[m_factoredCount] = target * factors[m_factoredCount];
-    m_forwardOfOnes[m_factoredCount] = one * factors[m_factoredCount];
+    if (!(squaredDiagonal > minimum)) return false;
+    factors[m_factoredCount] = 1 / std::sqrt(squaredDiagonal);
+    m_forwardSolution[m_factoredCount] = pixelProduct * factors[m_factoredCount];
+    m_forwardOfOnes[m_factoredCount] = ofOnes * factors[m_factoredCount];
   }
   if (m_sumsToOne)
     m_multiplier = (Product(m_forwardSolution.data(), m_forwardOfOnes.data(), size) - 1) /

@@ -26,7 +26,7 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
     RETURN_IF_FAILED(table->CreateRow(&row));
     RETURN_IF_FAILED(row->put_Value(1, Variant(values[i])));
     RETURN_IF_FAILED(row->put_Value(2, Variant(names[i])));
-    for (std::int32_t part = 0; part < 4; ++part) {
+    for (std::int32_t part = 0; part < 4; ++part) {  // red, green, blue and alpha
       const auto colour = To<std::int32_t>(Variant(colours[4 * i + static_cast<std::size_t>(part)]));
       RETURN_IF_FAILED(row->put_Value(3 + part, Variant(part < 3 ? colour & 0xFF : colour)));
     }
@@ -65,7 +65,7 @@ class TableFunctionArguments final
         if (const HRESULT result = UpdateTableFromJSON(json, mapper); result != S_FALSE) return result;
       }
       const HRESULT result = ReadRows(json);
-      if (result != S_FALSE) return result;
+      if (result != S_FALSE) return result;  // S_FALSE: there are no lists
       return ChainError(E_INVALIDARG, About().name, AttributeTable, u"AttributeTable and Values are missing.");
     });
   }

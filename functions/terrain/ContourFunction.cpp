@@ -88,7 +88,7 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
 HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const Grid& grid = slice.raster->view.grid;
   if (SamplesAllPixels(*slice.raster)) {
-    const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
+    const auto surface = PixelBlock::Create(grid.columns, grid.rows, /*bands=*/1, rstF64);
     RETURN_IF_FAILED(Smooth(slice, {/*column=*/0, /*row=*/0, slice.raster, grid}, *surface, /*border=*/0));
     out = RangeOf(*surface);
     return S_OK;
@@ -121,7 +121,7 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   }
   if (m_type == toviContourSmoothSurface) return Smooth(m_input, request, out, /*border=*/0);
 
-  const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
+  const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(Smooth(m_input, request, *surface, /*border=*/1));
   PixelRange range = RangeOf(*surface);
   if (m_contourCount > 0 || m_type == toviContourFill) {

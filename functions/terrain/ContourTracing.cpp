@@ -54,7 +54,7 @@ Marks Trace(const ContourLevels& levels, const double* height, const std::int32_
   const auto [low, high] = ZonesAround(zone, below);
   if (*zone == noZone || low == high) return marks;
 
-  // If several levels lie between these zones, the one nearest to the pixel's height is drawn.
+  // If several levels lie between these zones, level k is drawn, which is nearest to the pixel's height.
   std::int32_t k = high;
   if (low < high - 1) {
     k = std::min(*zone, high - 1);

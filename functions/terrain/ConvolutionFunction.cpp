@@ -141,7 +141,7 @@ class ConvolutionFunction final : public RasterFunction {
 
  private:
   Input m_input;
-  bool m_isActive = true;
+  bool m_isActive = true;  // false for the type None, which returns the raster unchanged
 };
 
 constexpr FunctionClass about{

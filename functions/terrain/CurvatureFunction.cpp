@@ -56,17 +56,17 @@ class CurvatureFunction final : public RasterFunction {
     const double k = (m_zFactor + m_zFactor) * 100;  // below, d to h are the coefficients of the method
     const auto map = [&](auto&& formula) {
       return MapNeighbourhoods<SurfaceCurvature>(
-          m_input, request, out, Store::RoundWrap, [=](const SurfaceCurvature& bend) {
-            return formula(bend, bend.x / (width * width), bend.y / (height * height));
+          m_input, request, out, Store::RoundWrap, [=](const SurfaceCurvature& surface) {
+            return formula(surface, surface.x / (width * width), surface.y / (height * height));
           });
     };
     if (m_type == toviCurvatureStandard)
       return map([=](const SurfaceCurvature&, double d, double e) { return -k * (d + e); });
 
     const bool isProfile = m_type == toviCurvatureProfile;
-    return map([=](const SurfaceCurvature& z, double d, double e) {
-      const double f = z.mixedDifference / (4 * (width * height));
-      const double g = z.east / (2 * width), h = z.north / (2 * height), steepness = g * g + h * h;
+    return map([=](const SurfaceCurvature& surface, double d, double e) {
+      const double f = surface.mixedDifference / (4 * (width * height));
+      const double g = surface.east / (2 * width), h = surface.north / (2 * height), steepness = g * g + h * h;
       const double bend =
           isProfile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
       return steepness == 0 ? 0 : bend / steepness;

@@ -12,7 +12,7 @@ void MaskMissingHeights(Input& input) {
   // An infinite NoData value masks all numbers beyond 1e30. It may replace the NoData value of the dataset, which is
   // masked anyway, but not a value that a host has set.
   const BandOf& band = view.bands.front();
-  if (IsEqual(NoDataElement(view.noData, 0), NoDataElement(band.dataset->About().noData, band.index)))
+  if (IsEqual(NoDataElement(view.noData, /*band=*/0), NoDataElement(band.dataset->About().noData, band.index)))
     view.noData = Variant(-std::numeric_limits<double>::infinity());
 }
 

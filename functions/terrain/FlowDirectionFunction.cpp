@@ -175,7 +175,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/1, m_input.TypeWithFractions(request), in, border));
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());
+    out.Mask(band).Copy(mask, /*toColumn=*/0, /*toRow=*/0, border, border, out.Width(), out.Height());
 
   const std::vector<double> heights = FillPits(*in);
   const std::int32_t width = in->Width();

@@ -48,7 +48,7 @@ class HillshadeFunction final : public RasterFunction {
     switch (m_type) {
       case toviHillshadeTraditional: return Shade(request, out, std::array{Light(m_azimuth, m_altitude, 1)});
       case toviHillshadeMultidirectional:
-        return Shade(request, out,
+        return Shade(request, out,  // azimuth, altitude and share of each light
                      std::array{Light(315, 60, 3 / 18.0), Light(270, 60, 5 / 18.0), Light(225, 60, 3 / 18.0),
                                 Light(360, 60, 2 / 18.0), Light(180, 60, 1 / 18.0), Light(0, 90, 4 / 18.0)});
       default: return Shade(request, out, std::array<Light, 0>());  // unknown types have no light
@@ -74,7 +74,7 @@ class HillshadeFunction final : public RasterFunction {
           }
           return sum;
         });
-    // Returns S_OK for blocks without elevations, too.
+    // S_OK also for blocks without elevations. With several bands, S_FALSE means that the block is unchanged.
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
 

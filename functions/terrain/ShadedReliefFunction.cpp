@@ -45,7 +45,7 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
   return binding.Refuse(Args::Colormap, E_INVALIDARG, u"The colours need a ColorRamp, a Colormap or an RGB raster.");
 }
 
-constexpr std::int32_t heightSteps = 256;
+constexpr std::int32_t heightSteps = 256;  // one for each colour of a colormap
 
 // Stretches the colormap from the lowest to the highest height.
 HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {

@@ -44,7 +44,7 @@ HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFuncti
 // A string contains the JSON of a ramp, or its name.
 HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
   String text;
-  if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))
+  if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))  // a template's variable
     return UpdateFromJSON(ColorRamp, json, /*mapper=*/nullptr);
   Variant value;
   ComPtr<IColorRamp> ramp;

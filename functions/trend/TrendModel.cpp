@@ -141,7 +141,7 @@ class TrendModel::Batch {
     for (Index i = 0; i < size; ++i) {
       const bool isThere = i < count && m_mask.IsValid(m_run.first + first + i);
       if (!isThere) Skip(i);
-      else if (m_series.isSingle) Load(static_cast<const float*>(m_series.values), i);
+      else if (m_series.areFloats) Load(static_cast<const float*>(m_series.values), i);
       else Load(static_cast<const double*>(m_series.values), i);
     }
     Solve();
@@ -297,8 +297,8 @@ bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const 
     values.push_back(m_values(k, i) + m_references[i]);
   }
   std::uint8_t valid = 0x80;  // the bit of one pixel
-  const BitMask mask(&valid, 1, 1);
-  const PixelSeries series{values.data(), /*isSingle=*/false, values.size()};
+  const BitMask mask(&valid, /*width=*/1, /*height=*/1);
+  const PixelSeries series{values.data(), /*areFloats=*/false, values.size()};
   TrendModel(m_model.m_parameters, positions)
       .Fit({/*first=*/0, /*count=*/1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);
   return mask.IsValid(0);

@@ -47,7 +47,7 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   GUID m_interface;
   std::mutex m_mutex;  // guards the members below: threads share some event sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
-  std::uint32_t m_nextCookie = 100;
+  std::uint32_t m_nextCookie = 100;  // any number except 0, which stands for no connection
   std::int32_t m_iterationsInProgress = 0;
 };
 

@@ -43,6 +43,7 @@ int FindWriteError(const std::string& path) {
 bool IsPipe(const std::string& path) {
   if (FindWriteError(path) == ENXIO) return true;
   // GDAL's names for compressed files and parts of files contain a path: "/vsigzip/a.tif", "GTIFF_DIR:2:a.tif".
+  // An existing path is no such name.
   for (std::size_t first = 0, end = EntryExists(path) ? path.npos : 0; end != path.npos; first = end + 1) {
     end = path.find_first_of(":,\"", first);
     std::string part = path.substr(first, end - first);

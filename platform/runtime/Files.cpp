@@ -74,7 +74,7 @@ class FileBeside {
     }
     const String folder = FromFileName(fs::path(m_target).parent_path().string());
     for (;;) {
-      path = ToNative(GenerateFileName(folder, u".new-", {}));
+      path = ToNative(GenerateFileName(folder, u".new-", /*extension=*/{}));
       const int created = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
       if (created < 0) return created;
       const bool isTaken = flock(created, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
@@ -327,7 +327,7 @@ HRESULT DeleteFolder(TextView path) {
   for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
     if (std::error_code none; fs::equivalent(folder, ToNative(kept), none)) return E_ACCESSDENIED;
   // Renames the folder first, so that other processes see either all of it or nothing.
-  const fs::path renamedFolder = ToNative(GenerateFileName(FolderOf(path), u"deleted-", {}));
+  const fs::path renamedFolder = ToNative(GenerateFileName(FolderOf(path), u"deleted-", /*extension=*/{}));
   fs::rename(folder, renamedFolder, error);
   fs::remove_all(error ? folder : renamedFolder, error);
   return error ? ResultFromErrno(error.value()) : S_OK;

@@ -188,7 +188,7 @@ HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
     if (kind == VT_VARIANT) RETURN_IF_FAILED(WriteVariant(stream, reinterpret_cast<const VARIANT*>(data)[i]));
     else if (kind == VT_BSTR) RETURN_IF_FAILED(WriteBstr(stream, reinterpret_cast<const BSTR*>(data)[i]));
     else if (kind == VT_UNKNOWN) RETURN_IF_FAILED(SaveObject(reinterpret_cast<IUnknown* const*>(data)[i], stream));
-    else return WriteRaw(stream, data, count * ElementSize(kind));
+    else return WriteRaw(stream, data, count * ElementSize(kind));  // all elements at once
   }
   return S_OK;
 }
@@ -216,7 +216,7 @@ HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
       RETURN_IF_FAILED(LoadObject(element, stream));
       reinterpret_cast<IUnknown**>(data)[i] = element.Detach();
     } else {
-      RETURN_IF_FAILED(ReadRaw(stream, data, count * size));
+      RETURN_IF_FAILED(ReadRaw(stream, data, count * size));  // all elements at once
       break;
     }
   }
@@ -333,7 +333,7 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   RETURN_IF_FAILED(persist->GetClassID(&clsid));
   RETURN_IF_FAILED(Write(stream, clsid));
   const std::uint64_t lengthAt = Position(stream);
-  RETURN_IF_FAILED(Write(stream, std::uint32_t{0}));
+  RETURN_IF_FAILED(Write(stream, std::uint32_t{0}));  // replaced below by the length
   RETURN_IF_FAILED(persist->Save(stream, clearDirty));
   const std::uint64_t end = Position(stream);
   const std::uint64_t length = end - lengthAt - sizeof(std::uint32_t);

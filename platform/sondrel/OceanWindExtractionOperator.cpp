@@ -170,7 +170,7 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
 HRESULT OceanWindExtractionOperator::ReadPower(const Raster* reader, std::int64_t column, std::int64_t row,
                                                PixelBlock& power) const {
   const Raster& image = *m_settings.image;
-  const auto samples = PixelBlock::Create(power.Width(), power.Height(), 1, image.view.pixelType);
+  const auto samples = PixelBlock::Create(power.Width(), power.Height(), /*bands=*/1, image.view.pixelType);
   RETURN_IF_FAILED(ReadAligned(image, reader, column, row, *samples, ReadSlices));
   if (m_calibrationOfImage == toviNoCalibration)
     return m_calibrator.ProcessBlock({column, row, /*reader=*/nullptr, image.view.grid}, *samples, power);
@@ -198,7 +198,7 @@ HRESULT OceanWindExtractionOperator::ReadMeans(const Raster* reader, RadarUtil::
     if (IsCancelled()) return E_CANCELLED;
     const std::int64_t bottom = std::min(top + rowsOfStrip, end), firstLine = rowOf(top);
     const auto power = PixelBlock::Create(static_cast<std::int32_t>(width),
-                                          static_cast<std::int32_t>(rowOf(bottom) - firstLine), 1, rstF32);
+                                          static_cast<std::int32_t>(rowOf(bottom) - firstLine), /*bands=*/1, rstF32);
     RETURN_IF_FAILED(ReadPower(reader, firstColumn, firstLine, *power));
     const BitMask mask = power->Mask(0);
     const float* const values = power->Pixels<float>(0);

@@ -80,7 +80,7 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
   if (!RadarUtil::HasPixelsOfProduct(*dataset)) return E_FAIL;
   m_corner = RadarUtil::CornerInWholeImage(*dataset);
   m_tablesOfBands.clear();
-  for (const BandOf& band : raster.view.bands) m_tablesOfBands.push_back({band.index, {}, {}});
+  for (const BandOf& band : raster.view.bands) m_tablesOfBands.push_back({band.index, /*gains=*/{}, /*noise=*/{}});
   m_settings.isComplex = IsComplex(raster.view.pixelType);
   m_settings.existingCalibration = RadarUtil::CalibrationInHistory(*dataset);
   m_holdsPowers = HoldsPowers(raster);
@@ -159,7 +159,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
     const Terms& bandTerms = terms[static_cast<std::size_t>(run.band)];
-    double buffer[4][pixelsPerRun];
+    double buffer[4][pixelsPerRun];  // for the four tables
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
       if (!table) return nullptr;

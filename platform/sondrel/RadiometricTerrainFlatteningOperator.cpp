@@ -265,7 +265,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
   Cells searchedCells, cells;
   RETURN_IF_FAILED(FindCells(tile, lowestGround - geoid, highestGround + geoid, searchedCells));
   if (searchedCells.IsEmpty()) return S_OK;
-  const auto block = PixelBlock::Create(searchedCells.columns, searchedCells.rows, 1, rstF64);
+  const auto block = PixelBlock::Create(searchedCells.columns, searchedCells.rows, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(m_parameters.elevation->Read(searchedCells.column, searchedCells.row, *block));
   std::vector<double> found(static_cast<std::size_t>(block->Count()));
   LoadPixelsOrNaN(*block, /*band=*/0, /*first=*/0, block->Count(), found.data());

@@ -35,6 +35,7 @@ static bool ParseColumn(std::string_view text, std::int32_t& out) {
 static void AddInterpolated(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight,
                             double first, double step, std::span<double> out) {
   std::size_t next = 0;
+  // Adds the weighted value + slope * (column - start), at the next columns before `end`.
   const auto fillTo = [&](double end, double start, double value, double slope) {
     const double count = std::ceil((end - first) / step);  // number of places before `end`
     const std::size_t stop = count <= 0 ? 0 : static_cast<std::size_t>(std::min(count, 1e9));
@@ -115,7 +116,7 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
 
   std::size_t begin = 0;
   for (std::size_t i = 1; i <= vectors.size(); ++i) {
-    if (i < vectors.size() && vectors[i].time > vectors[i - 1].time) continue;
+    if (i < vectors.size() && vectors[i].time > vectors[i - 1].time) continue;  // still in the same burst
     const double middle = (SecondsOf(vectors[begin].time) + SecondsOf(vectors[i - 1].time)) / 2;
     found.m_bursts.push_back({begin, i, middle});
     begin = i;

@@ -80,7 +80,7 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
     if (m_measured.batch != 0) throw;
     m_measured.batch = 1;  // some files allow any number of windows, but have layers for one
     Load(model);
-    picture = makeRandomInput(1);
+    picture = makeRandomInput(/*batch=*/1);
     scores = Run(picture).clone();
   }
   m_measured.classes = scores.dims == 3 ? 1 : scores.size[1];
@@ -124,7 +124,7 @@ std::int32_t Network::FindPixelsPerScore() {
     const cv::Range part[] = {cv::Range::all(), cv::Range::all(), cv::Range::all(), {column, column + input.width}};
     return Run(picture(part).clone()).clone();
   };
-  const cv::Mat before = scoresFrom(0), after = scoresFrom(shift);
+  const cv::Mat before = scoresFrom(/*column=*/0), after = scoresFrom(shift);
   const auto difference = [&](std::int32_t moved) {
     if (moved >= width) return std::numeric_limits<double>::infinity();
     const auto rows = static_cast<int>(before.total() / static_cast<std::size_t>(width));

@@ -139,7 +139,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   String RelativePathsOfFiles() const;
   void FindFiles(const String& relativePaths);  // changes the name to the path where the data are now
 
-  String m_name, m_category = u"Raster Dataset", m_nameString;
+  String m_name, m_category = u"Raster Dataset", m_nameString;  // the last one is empty unless a host has put a text
   ComPtr<IWorkspaceName> m_workspace;
 };
 

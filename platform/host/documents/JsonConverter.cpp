@@ -67,7 +67,7 @@ ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
   for (const Variant& element : ElementsOf(json)) {
     const auto member = ObjectOf<IJSONObject>(element);
     ComPtr<IUnknown> object;
-    if (typeName && element.vt == VT_NULL) {
+    if (typeName && element.vt == VT_NULL) {  // an empty element of a typed list
       objects->Add(nullptr);
       continue;
     }

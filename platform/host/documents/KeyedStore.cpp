@@ -131,9 +131,9 @@ class Store {
   }
 
   std::mutex m_mutex;
-  Entries m_entries, m_dropped;
+  Entries m_entries, m_dropped;  // dropped ones are released after unlocking
   std::map<Key, Entries::iterator> m_places;
-  std::int32_t m_limit = 0;
+  std::int32_t m_limit = 0;  // no limit
 };
 
 class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {

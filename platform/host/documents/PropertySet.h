@@ -100,7 +100,7 @@ class SharedValues {
     m_values.Exchange(name, value);
   }
   bool Remove(TextView name) {
-    Variant former;
+    Variant former;  // released after unlocking
     const std::lock_guard lock(m_mutex);
     if (!m_values.Find(name)) return false;
     m_values.Exchange(name, former);

@@ -293,7 +293,7 @@ HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
       return Failed(value.ChangeType(kind.kind)) ? E_FAIL : VariantCopy(out, value);
     }
     ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(ReadObject(element, {}, &object));
+    RETURN_IF_FAILED(ReadObject(element, /*typeName=*/{}, &object));
     return VariantCopy(out, Variant(object));
   });
 }
@@ -420,7 +420,7 @@ HRESULT SaveAsXmlString(IUnknown* object, TextView elementName, String& out, Tex
 HRESULT SaveAsXmlFile(IUnknown* object, TextView elementName, TextView path) {
   return Guard([&]() -> HRESULT {
     std::string text;
-    RETURN_IF_FAILED(WriteDocument(object, elementName, {}, text));
+    RETURN_IF_FAILED(WriteDocument(object, elementName, /*documentNamespace=*/{}, text));
     return WriteFile(path, text);
   });
 }

@@ -56,7 +56,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
       m_path = View(path);
       m_file.reset(FileExists(m_path) ? unzOpen64(ToNative(m_path).c_str()) : nullptr);
       if (m_file) return S_OK;
-      return FileExists(m_path) ? Refuse({}, u"This is no archive.") : E_FILE_NOT_FOUND;
+      return FileExists(m_path) ? Refuse(/*entry=*/{}, u"This is no archive.") : E_FILE_NOT_FOUND;
     });
   }
 
@@ -108,7 +108,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
       if (entry.size / largestRatio > about.compressed_size) return Refuse(entry.path, u"The sizes are wrong.");
       entries.push_back(std::move(entry));
     }
-    return result == UNZ_END_OF_LIST_OF_FILE ? S_OK : Refuse({}, u"The archive is damaged.");
+    return result == UNZ_END_OF_LIST_OF_FILE ? S_OK : Refuse(/*entry=*/{}, u"The archive is damaged.");
   }
 
   // Decompresses the entry here, because minizip does not know the sizes. It only finds the start of the compressed

@@ -89,6 +89,7 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
   }
   if (table.empty())
     return ChainError(E_DELETE_DATASET, path, {}, u"It is not clear which raster of the file to delete.");
+  // SQL doubles the quotes within a quoted name.
   for (std::size_t at = 0; (at = table.find('"', at)) != std::string::npos; at += 2) table.insert(at, 1, '"');
   database.ReleaseResultSet(database.ExecuteSQL(("DROP TABLE \"" + table + "\"").c_str(), nullptr, nullptr));
   return HasGdalError() ? ChainGdalError(path, E_DELETE_DATASET) : S_OK;

@@ -254,7 +254,7 @@ std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, con
 
 std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& buffer) const {
   const std::size_t start = static_cast<std::size_t>(i) * length;
-  if (!isSingle) return {static_cast<const double*>(values) + start, length};
+  if (!areFloats) return {static_cast<const double*>(values) + start, length};
   std::copy_n(static_cast<const float*>(values) + start, length, buffer.data());
   return buffer;
 }

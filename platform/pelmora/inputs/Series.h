@@ -60,8 +60,8 @@ struct SeriesInput {
 
 // The series of consecutive pixels of one input.
 struct PixelSeries {
-  const void* values;  // of the first pixel, floats or doubles
-  bool isSingle;       // whether the values are floats
+  const void* values;  // of the first pixel
+  bool areFloats;      // otherwise, the values are doubles
   std::size_t length;
 
   // Returns the values of pixel i. If they have to be converted, they are in `buffer`.

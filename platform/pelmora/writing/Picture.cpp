@@ -57,7 +57,7 @@ Picture::Picture(const Raster& raster, const FileFormat& format, IRasterColormap
       m_colourBands(raster.BandCount() >= 3 ? 3 : 1),
       m_hasOpacity(raster.BandCount() > m_colourBands),
       m_holdsClasses(!colormap && HoldsClasses(raster)),
-      m_hasNegativeScale(PackingToUndo(raster, 0).value_or(Packing()).scale < 0) {
+      m_hasNegativeScale(PackingToUndo(raster, /*band=*/0).value_or(Packing()).scale < 0) {
   if (colormap) m_colourTable.emplace(*colormap);
   for (std::int32_t band = 0; band < m_colourBands; ++band)
     if (m_hasNegativeScale || DeclaredRange(raster, band) != m_declaredRange) m_declaredRange.reset();
@@ -160,7 +160,7 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
     }
     WriteColormap(*MakeColormap(std::move(colours)), *plain->GetRasterBand(1));
   }
-  Translation translation(m_format, {});
+  Translation translation(m_format, /*creationOptions=*/{});
   // The default is JPEG, which blurs the edges of classes and shows invalid pixels in black.
   if (m_format.Is("KMLSUPEROVERLAY"))
     translation.Add({"-co", m_colourTable || m_holdsClasses ? "FORMAT=PNG" : "FORMAT=AUTO"});

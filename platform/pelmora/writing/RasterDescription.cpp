@@ -19,7 +19,7 @@ namespace tovi {
 
 // Whether the coordinates are columns and rows, because neither the file nor a function has added a georeferencing.
 static bool IsInPixelSpace(const Raster& raster) {
-  if (MovesPixels(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
+  if (MovesPixels(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, /*band=*/0))) return false;
   const Grid& native = raster.view.bands.front().dataset->About().native;
   const auto isBetweenCentres = [](double edge) { return edge - std::floor(edge) == 0.5; };
   return native.CellWidth() == 1 && native.CellHeight() == 1 && isBetweenCentres(native.extent.xmin) &&

@@ -20,8 +20,8 @@ enum class Finding {
 };
 
 struct SaveOptions {
-  PixelWindow window = {};
-  String format = {};  // "TIFF", "IMAGINE Image", "MRF"; empty to use the file's extension
+  PixelWindow window = {};  // all pixels if it has no width
+  String format = {};       // "TIFF", "IMAGINE Image", "MRF"; empty to use the file's extension
   Compression compression = Compression::None;
   std::int32_t quality = 80;  // of JPEG, 1 to 100
   // For TIFF files, in multiples of 16. Without a value, the default tiles are used, which avoids a second pass. Width

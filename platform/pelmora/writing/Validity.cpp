@@ -22,7 +22,7 @@ static std::optional<double> InitialNoData(const RasterView& view, rstPixelType 
   if (IsFloating(type)) otherwise = options.nanAsNoData ? nan : usualNoDataInTexts;
   else if (type != view.pixelType || options.usesDefaultNoData) otherwise = low < 0 ? low : high;
   double noData = 0, other = 0;
-  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
+  if (type != view.pixelType || !NoDataOfBand(view.noData, /*band=*/0, noData)) return otherwise;
   for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
     if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
   const bool fits = IsFloating(type)
@@ -82,7 +82,7 @@ Validity::Validity(const Raster& raster, rstPixelType type, const Options& optio
     : m_options(options), m_isInteger(IsInteger(type)) {
   if (options.noDataValue) m_noData = m_initialNoData = InitialNoData(raster.view, type, options);
   double ofRaster = 0;
-  m_isNoDataOfRaster = m_noData && NoDataOfBand(raster.view.noData, 0, ofRaster) &&
+  m_isNoDataOfRaster = m_noData && NoDataOfBand(raster.view.noData, /*band=*/0, ofRaster) &&
                        IsEqual(Variant(ofRaster), Variant(*m_noData)) && type == raster.view.pixelType;
   m_alwaysKeepsMasks = options.usesDefaultNoData && options.mask && options.anyValueMayBeValid && !m_isNoDataOfRaster;
   m_options.alpha = options.alpha && !m_noData;
@@ -98,7 +98,7 @@ Validity::BlockValidity Validity::Inspect(PixelBlock& block) const {
     found.hasValid = found.hasValid || !found.hasInvalid || block.Mask(band).AnyValid();
   if (m_options.alpha) {
     found.losesPixels = found.hasInvalid && FoldIntoAlpha(block);
-    MaskNoData(block, block.Bands() - 1, 0);
+    MaskNoData(block, block.Bands() - 1, /*noData=*/0);
   } else if (found.hasInvalid && (!m_initialNoData || m_alwaysKeepsMasks)) {
     found.masks = CompressedMasks(block);
   }
