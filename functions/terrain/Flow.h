@@ -55,7 +55,7 @@ void ReadWeights(const std::uint8_t* record, Flow::Slopes& slopes);
 // is flat.
 void WritePartition(const Flow& flow, const Flow::Slopes& weights, std::uint8_t* record);
 void ReadPartition(const std::uint8_t* record, Flow::Slopes& slopes);  // the direction only
-// Eight bytes: rise and run to the steepest neighbour as 24-bit numbers, and the direction (in byte 6 if it is flat).
+// Eight bytes: rise and run to the steepest neighbour as 24-bit numbers, and the direction (in byte 6 of flat cells).
 void WritePattern(const Flow& flow, std::uint8_t* record);
 // 36 bytes: rise and run to each neighbour, the direction, and the direction if the cell is flat.
 void WriteAllPatterns(const Flow& flow, std::uint8_t* record);

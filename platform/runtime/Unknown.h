@@ -171,7 +171,7 @@ class Unknown : NotCopied {
   };
 
   Self m_self;
-  IUnknown* m_controlling;
+  IUnknown* m_controlling;  // &m_self, or the object that aggregates this one
   std::atomic<std::uint32_t> m_count{1};
 };
 

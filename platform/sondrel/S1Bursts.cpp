@@ -67,7 +67,7 @@ HRESULT S1Bursts::Initialize(const SARProperties& keys) {
 }
 
 std::int64_t S1Bursts::Line(double time, double burstStart) const {
-  constexpr double most = 1e15;
+  constexpr double most = 1e15;  // fits into an integer
   const double line = std::round((time - burstStart) / azimuthTimeInterval);
   return std::isnan(line) ? 0 : static_cast<std::int64_t>(std::clamp(line, -most, most));
 }

@@ -86,7 +86,7 @@ std::string TextOf(const MeasuredProperties& measured) {
 
 MeasuredProperties TryInOtherProcess(std::string_view file) {
   const Descriptor model(memfd_create("network", MFD_CLOEXEC));
-  int ends[2];
+  int ends[2];  // of the pipe: for reading and for writing
   if (model.number < 0 || !WriteAll(model.number, file) || pipe2(ends, O_CLOEXEC) != 0)
     throw std::runtime_error("There is not enough memory to try the network, or too many files are open.");
   const Descriptor answer(ends[0]);

@@ -134,7 +134,7 @@ class MultipartRamp final : public Ramp<IMultipartColorRamp> {
     std::vector<ColourEntry> colours;
     for (const RampPart& part : m_parts) {
       sum += part.proportion;
-      const auto end = static_cast<std::int32_t>(count * sum / total + 0.5);
+      const auto end = static_cast<std::int32_t>(count * sum / total + 0.5);  // so all parts together have `count`
       AppendBlend(part, end - static_cast<std::int32_t>(colours.size()), colours);
     }
     return colours;

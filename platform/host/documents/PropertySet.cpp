@@ -15,7 +15,7 @@ const Variant* NamedValues::Find(TextView name) const noexcept {
 }
 
 void NamedValues::Exchange(TextView name, Variant& value) {
-  if (const Variant* present = Find(name)) std::swap(const_cast<Variant&>(*present), value);
+  if (const Variant* present = Find(name)) std::swap(const_cast<Variant&>(*present), value);  // `this` is not const
   else Append(name, std::move(value));
 }
 

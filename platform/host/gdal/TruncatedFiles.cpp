@@ -31,7 +31,7 @@ bool IsTruncatedHdf5(const FileBytes& bytes) {
   if (place.empty()) return true;
   static_assert(std::endian::native == std::endian::little);
   std::memcpy(&end, place.data(), sizeof end);
-  return end != ~std::uint64_t{0} && end > bytes.Size();
+  return end != ~std::uint64_t{0} && end > bytes.Size();  // all bits are set if it is not known
 }
 
 // Return a number at a position in a part of a file; 0 beyond its end.

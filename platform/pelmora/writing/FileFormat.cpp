@@ -100,7 +100,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
     finalOptions.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses && !IsComplex(type)) {
     finalOptions.SetNameValue("COMPRESS", "DEFLATE");
-    finalOptions.SetNameValue("PREDICTOR", IsFloating(type) ? "3" : type < rstU8 ? "1" : "2");
+    finalOptions.SetNameValue("PREDICTOR", IsFloating(type) ? "3" : type < rstU8 ? "1" : "2");  // 1 is none
   }
 }
 

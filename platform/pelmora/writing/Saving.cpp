@@ -210,7 +210,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
     description.WriteClasses(*plain, pixels.Counts());
     pixels.Counts().WriteHistograms(*plain);
   }
-  plain->FlushCache(true);
+  plain->FlushCache(/*bAtClosing=*/true);
   plain.Close();
   if (HasGdalError()) plain.Fail();
   if (!isPlainFileFinal) {

@@ -36,7 +36,7 @@ int main(int count, char** arguments) {
   Limit(RLIMIT_CPU, mostSeconds * static_cast<rlim_t>(threads));
   Limit(RLIMIT_AS,
         (PagesInUse() + static_cast<rlim_t>(sysconf(_SC_PHYS_PAGES))) * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)));
-  alarm(10 * mostSeconds);  // of real time, in case the threads wait for each other
+  alarm(10 * mostSeconds);  // of real time, unlike RLIMIT_CPU
 
   const int answer = dup(STDOUT_FILENO);
   dup2(STDERR_FILENO, STDOUT_FILENO);  // keeps messages of libraries out of the answer
