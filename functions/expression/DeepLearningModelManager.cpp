@@ -83,7 +83,7 @@ String FindModelDefinition(TextView folder, double packageTime) {
   const auto found = std::ranges::find_if(names, [](const String& name) { return HasExtension(name, u"jmd"); });
   if (found == names.end()) return {};
   String path = JoinPath(folder, *found);
-  constexpr double millisecond = 1.0 / 86400000;
+  constexpr double millisecond = 1.0 / 86400000;  // in days; the file's time may be rounded
   double time = 0;
   const bool isCurrent = Succeeded(GetTimeStamp(path, time)) && time > packageTime - millisecond;
   return isCurrent ? path : String();

@@ -45,8 +45,8 @@ HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
   if (named.find(u"://") != String::npos)
     return ChainError(E_ACCESSDENIED, errorContext, GetSecurePath(named), u"Modules are not run from the web.");
   const bool isInHome = FindNoCase(named, c_value_PAF_HomePrefix) == 0;
-  const bool isBeside = !isInHome && !folder.empty() && !IsFullPath(named) && !FileExists(named);
-  return GetAbsoluteModulePath(isBeside ? JoinPath(folder, named) : named, allowsOtherFolders, out);
+  const bool isBesideDefinition = !isInHome && !folder.empty() && !IsFullPath(named) && !FileExists(named);
+  return GetAbsoluteModulePath(isBesideDefinition ? JoinPath(folder, named) : named, allowsOtherFolders, out);
 }
 
 class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
@@ -124,11 +124,11 @@ HRESULT InferenceFunctionHelper::Load() {
 
   String module;
   RETURN_IF_FAILED(FindModule(definition, isFile ? FolderOf(resolved) : TextView(), module));
-  const String named = TextIn(definition, u"PythonClass");
+  const String name = TextIn(definition, u"PythonClass");
   const auto arguments = Create<IPythonAdapterFunctionArguments>(CLSID_PythonAdapterFunctionArguments);
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->put_PythonModule(module.c_str()));
-  RETURN_IF_FAILED(arguments->put_ClassName(named.empty() ? String(BaseNameOf(module)).c_str() : named.c_str()));
+  RETURN_IF_FAILED(arguments->put_ClassName(name.empty() ? String(BaseNameOf(module)).c_str() : name.c_str()));
   RETURN_IF_FAILED(arguments.Query<IRasterFunctionArguments>()->PutValue(u"model", Variant(resolved.Text())));
   m_arguments = arguments;
   m_definition = definition;
@@ -147,7 +147,7 @@ HRESULT InferenceFunctionHelper::GetModelInfo(BSTR* out) {
       ComPtr<IUnknown> written;
       const auto json = Succeeded(ObjectToJSON(parameter, written)) ? written.Query<IJSONObject>() : nullptr;
       if (!json) continue;
-      json->Remove(u"type");
+      json->Remove(u"type");  // which ObjectToJSON adds
       RETURN_IF_FAILED(described->AddValue(Variant(json)));
     }
     RETURN_IF_FAILED(summary->AddValue(u"ParameterInfo", Variant(described)));

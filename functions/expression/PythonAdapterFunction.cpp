@@ -212,8 +212,8 @@ HRESULT PythonAdapterFunction::ChainErrorOfClass(HRESULT code, HRESULT otherwise
   return ChainError(code == E_PYTHON ? code : otherwise, m_name, {});
 }
 
-// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
-// placeholder inside a mosaic may not have been noticed before.
+// Without pixels from Python, returns those of an input. Writers, which set view.request, get an error instead of the
+// placeholder, because a placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.reader && request.reader->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_reasonForPlaceholder);
@@ -263,7 +263,8 @@ HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int3
       list->Add(block.Query<IUnknown>());
       out.blocksOfAllInputs.push_back(block);
     }
-    if (input.HasPixels() ? CallGetter(list, &IArray::get_Count) == 0 : !isSelected(input, 0)) continue;
+    const bool isLeftOut = input.HasPixels() ? CallGetter(list, &IArray::get_Count) == 0 : !isSelected(input, 0);
+    if (isLeftOut) continue;
     out.names->Add(input.name.c_str());
     if (m_passesPathsOfInputs) out.dataPaths->Add(input.dataPaths);
     else out.blocks->Add(input.isList ? list.Query<IUnknown>() : ElementsOf(list.Get())[0]);
@@ -307,7 +308,7 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
       const HRESULT result = UpdateTile(whole, part, selection, *block);
       RETURN_IF_FAILED(result);
       if (result == S_FALSE) return ReadInput(request, out);
-      if (!isInPlace) CopyWindow(*block, 0, 0, out, column, row, width, height);
+      if (!isInPlace) CopyWindow(*block, /*sourceColumn=*/0, /*sourceRow=*/0, out, column, row, width, height);
     }
   return m_extentFilter ? m_extentFilter->Transform(out, {request.grid, request.column, request.row}) : S_OK;
 }

@@ -21,11 +21,11 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
 
  private:
-  // The blocks of all inputs that Python gets for one tile.
+  // Parallel lists of the inputs that Python gets for one tile.
   struct InputBlocks {
     ComPtr<IStringArray> names;
-    ComPtr<IArray> blocks;
-    ComPtr<IVariantArray> dataPaths;
+    ComPtr<IArray> blocks;                              // a block, or a list of them, for each input
+    ComPtr<IVariantArray> dataPaths;                    // replaces `blocks` if m_passesPathsOfInputs, otherwise null
     std::vector<ComPtr<PixelBlock>> blocksOfAllInputs;  // for their masks
   };
   struct TileSize {
@@ -34,7 +34,7 @@ class PythonAdapterFunction final : public RasterFunction {
   };
 
   HRESULT BindPlaceholder(Binding& binding, const String& path);
-  HRESULT CheckScalars(const Binding& binding, IArray* records) const;
+  HRESULT CheckScalars(const Binding& binding, IArray* records) const;  // refuses missing numbers and texts
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
 
   // Adds an error to the chain: E_PYTHON for an exception in the class, `otherwise` for all other failures.

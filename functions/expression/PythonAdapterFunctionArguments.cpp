@@ -12,8 +12,7 @@
 
 namespace tovi {
 
-// A setting of the host, which is not saved in documents.
-constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
+constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";  // a setting of the host, which is not saved
 
 // Returns the argument kind for the data type of a declared parameter. All other types are texts.
 static ArgumentKind KindOf(TextView dataType) {
@@ -206,8 +205,8 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   out.Remove(pyModule);
   String path;
   RETURN_IF_FAILED(GetRelativeModulePath(*this, path));
-  const bool isShort = path.starts_with(View(c_value_PAF_HomePrefix)) || !m_basePath.empty();
-  const Variant module = isShort ? Variant(path) : ToMovablePath(Variant(path), PathsOf::Files, inDocument);
+  const bool isMovable = path.starts_with(View(c_value_PAF_HomePrefix)) || !m_basePath.empty();
+  const Variant module = isMovable ? Variant(path) : ToMovablePath(Variant(path), PathsOf::Files, inDocument);
   if (!path.empty()) out.Put(PythonModule, module);
   if (!path.empty() && Get<String>(ClassName).empty()) out.Put(ClassName, Variant(BaseNameOf(path)));
 

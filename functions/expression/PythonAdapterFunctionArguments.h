@@ -76,7 +76,7 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& cached, HRESULT (IPyModule::*getter)(I**), I** out);
-  // Visits each argument that is a path, or an object that may contain paths, except the path of the module.
+  // Visits each argument that is a path, or an object that may contain paths, except the module and internal values.
   void VisitDataPaths(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
   // Called after the arguments were loaded: moves stored values to their members, and makes the module's path absolute.
   HRESULT FinishLoading(HRESULT loaded);
@@ -85,7 +85,7 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at the same time
   ComPtr<IPyModule> m_module;
   ComPtr<IArray> m_parameterInfo;
-  std::set<String> m_parameterNames;  // of all parameters that were returned to callers
+  std::set<String> m_parameterNames;  // to which the rows that callers got refer
   ComPtr<IPropertySet> m_functionInfo, m_cachedProperties;
   String m_basePath;
 };

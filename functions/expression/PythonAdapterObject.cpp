@@ -169,20 +169,21 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   const NumberPair cell{grid.CellWidth(), grid.CellHeight()};
   if (!(cell.x > 0 && cell.y > 0)) return S_FALSE;
   constexpr double limit = std::numeric_limits<std::int32_t>::max();
-  double sides[] = {std::trunc(window.endColumn - window.firstColumn), std::trunc(window.endRow - window.firstRow)};
+  double width = std::trunc(window.endColumn - window.firstColumn);
+  double height = std::trunc(window.endRow - window.firstRow);
   const auto number = [&](const char16_t* name, std::int32_t fallback) { return m_configuration.Get(name, fallback); };
   if (number(u"fixedTileSize", 1) != 0 && number(u"CropSizeFixed", 1) != 0) {
-    sides[0] = std::max<double>(sides[0], number(u"tx", -1));
-    sides[1] = std::max<double>(sides[1], number(u"ty", -1));
+    width = std::max<double>(width, number(u"tx", -1));
+    height = std::max<double>(height, number(u"ty", -1));
   }
-  for (const double side : {sides[0], sides[1], window.firstColumn, window.firstRow})
+  for (const double side : {width, height, window.firstColumn, window.firstRow})
     if (!(std::fabs(side) <= limit)) return E_INVALIDARG;
-  if (sides[0] < 1 || sides[1] < 1) return S_FALSE;
+  if (width < 1 || height < 1) return S_FALSE;
 
   const Request request{static_cast<std::int64_t>(window.firstColumn), static_cast<std::int64_t>(window.firstRow),
                         &reader, grid};
   InputBlocks inputs;
-  RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
+  RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(width), static_cast<std::int32_t>(height),
                                    /*selection=*/nullptr, inputs));
   const bool hasData = std::ranges::any_of(inputs.blocksOfAllInputs, [](const ComPtr<PixelBlock>& block) {
     return CallGetter(block, &PixelBlock::get_HasData) != VARIANT_FALSE;

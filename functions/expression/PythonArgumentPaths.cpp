@@ -10,8 +10,6 @@ static bool IsPath(const VARIANT& value) {
   return value.vt == VT_BSTR && View(value.bstrVal).size() > 2 && IsFullPath(View(value.bstrVal));
 }
 
-// Visits each value that is a path, or an object that may contain paths, except the path of the module and internal
-// values, whose names begin with an underscore.
 void PythonAdapterFunctionArguments::VisitDataPaths(
     const std::function<void(const String& name, const String& path, IUnknown* object)>& visit) {
   ComPtr<IStringArray> names;

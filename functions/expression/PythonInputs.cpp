@@ -65,7 +65,7 @@ static HRESULT RescaleToDataRange(const Binding& binding, const std::vector<doub
   for (std::int32_t band = 0; band < input.BandCount(); ++band)
     statistics->Add(MakeStatistics({.isValid = true, .minimum = 0, .maximum = std::exp2(To<double>(bits)) - 1}));
   constexpr std::int32_t minimumToMaximum = 5;
-  const Grid grid = input.raster->view.grid;
+  const Grid grid = input.raster->view.grid;  // OpenResult replaces it by that of the new dataset
   RETURN_IF_FAILED(binding.OpenResult(input.argument,
                                       {.function = u"StretchFunction",
                                        .values = {{u"Raster", input},
@@ -171,7 +171,7 @@ HRESULT PythonInputs::OpenOne(Binding& binding, const ParameterRequest& request,
   PythonInput opened{.name = request.name, .rasters = std::vector<Input>(1), .isList = false, .dataPaths = {}};
   if (Failed(binding.Open(request.name.c_str(), value, opened.rasters[0])))
     return binding.Refuse(request.name.c_str(), E_PYTHON_RASTER);
-  opened.rasters[0].argument = u"";  // the message names the parameter
+  opened.rasters[0].argument = u"";  // because Prepare adds the parameter's name to all errors
   RETURN_IF_FAILED(Prepare(binding, request, request.name, opened.rasters[0]));
   m_inputs.push_back(std::move(opened));
   return S_OK;

@@ -61,7 +61,7 @@ class PythonInputs {
   HRESULT Compose(Binding& binding);
 
   std::vector<PythonInput> m_inputs;
-  std::vector<String> m_parametersReadInBind;
+  std::vector<String> m_parametersReadInBind;  // those with PreloadPixels
 };
 
 }  // namespace tovi

@@ -94,7 +94,7 @@ HRESULT LoadOrSharePythonModule(BasicFunctionArguments& arguments, const NamedVa
   RETURN_IF_FAILED(MakeKey(written, key));
   RETURN_IF_FAILED(GetTimeStamp(path, time));
   ComPtr<IUnknown> found;
-  if (store) store->Get(Variant(key), &found);
+  if (store) store->Get(Variant(key), &found);  // the time of the module's file, and the object
   if (const std::vector<Variant> entry = ElementsOf(found.Query<IVariantArray>().Get());
       entry.size() == 2 && entry[0].vt == VT_DATE && entry[0].date >= time)
     out = ObjectOf<IPyModule>(entry[1]);

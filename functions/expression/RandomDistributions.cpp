@@ -53,10 +53,10 @@ RandomValues Normal(double mean, double deviation) {
 // Computing the quantiles of discrete distributions is slow, so the likely ones are looked up.
 template <class Distribution>
 RandomValues WholeNumbers(const Distribution& distribution) {
-  constexpr double rare = 1e-7, most = 1 << 14;
+  constexpr double rare = 1e-7, mostEntries = 1 << 14;
   const double first = quantile(distribution, rare), last = quantile(distribution, 1 - rare);
-  std::vector<double> reached;  // the cumulative probability, from the first number on
-  if (last - first < most)
+  std::vector<double> reached;  // the cumulative probabilities of first, first + 1 and so on
+  if (last - first < mostEntries)
     for (double value = first; value <= last; ++value) reached.push_back(cdf(distribution, value));
   return FromUniform([=](double u) {
     const bool isKnown = u > rare && !reached.empty() && u <= reached.back();
@@ -66,7 +66,7 @@ RandomValues WholeNumbers(const Distribution& distribution) {
   });
 }
 
-// Computing exact quantiles is slow, too. So a spline interpolates the logarithms of some, to ten correct digits.
+// Computing exact quantiles is slow, too. So a spline interpolates the logarithms of known ones, to ten digits.
 RandomValues Gamma(double alpha, double scale) {
   constexpr double end = 16, step = 1.0 / 256;
   const boost::math::gamma_distribution<double, QuantilePolicy> distribution(alpha);

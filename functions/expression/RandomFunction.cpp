@@ -72,7 +72,7 @@ class RandomFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT ReadDistribution(const Binding& binding, rstPixelType& type);
+  HRESULT ReadDistribution(const Binding& binding, rstPixelType& type);  // sets m_values, and makes `type` large enough
   std::uint64_t ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const;
 
   RandomValues m_values;
@@ -136,7 +136,7 @@ HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& t
 
   if (type == rstUnknown) type = info.pixelType;
   const bool isSigned = distribution == toviRandomNormal || (info.hasMinimumAndMaximum && values[0] < 0);
-  type = std::max(type, isSigned ? rstS8 : rstU8);
+  type = std::max(type, isSigned ? rstS8 : rstU8);  // larger types have larger numbers
   if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForRange(values[0], values[1]));
   else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForMaximum(values[1]));
   else if (distribution == toviRandomBinomial) type = std::max(type, TypeForMaximum(values[0]));
@@ -165,7 +165,7 @@ HRESULT RandomFunction::Read(const Request& request, PixelBlock& out) const {
     const std::int64_t row = request.row + rowOfBlock;
     if (row < 0 || row >= m_rows) return;
     for (std::int64_t column = firstColumn, end = 0; column < endColumn; column = end) {
-      end = std::min(endColumn, (column / tileSide + 1) * tileSide);
+      end = std::min(endColumn, (column / tileSide + 1) * tileSide);  // numbers are consecutive within a tile
       const std::span<double> run = values.first(static_cast<std::size_t>(end - column));
       m_values(m_generator, ValueNumber(request.OutputBand(band), column, row), run);
       const std::int64_t first = std::int64_t{rowOfBlock} * out.Width() + column - request.column;

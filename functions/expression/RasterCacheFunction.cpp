@@ -73,13 +73,13 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
 HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {
   if (name.empty()) return E_UNEXPECTED;
   if (DisablesCache(name)) return S_FALSE;
-  const bool isOwn = !reference || IsSameSpatialReference(reference, m_input.raster->view.grid.reference);
-  const String fileName = String(name) + (isOwn ? String() : SuffixOf(*reference));
+  const bool isInSourceReference = !reference || IsSameSpatialReference(reference, m_input.raster->view.grid.reference);
+  const String fileName = String(name) + (isInSourceReference ? String() : SuffixOf(*reference));
   const std::lock_guard lock(m_mutex);
   ComPtr<TileCache>& cache = m_caches[fileName];
   if (!cache) {
     const ComPtr<Raster> source = m_input.raster->Copy();
-    if (!isOwn) RETURN_IF_FAILED(source->putref_SpatialReference(reference));
+    if (!isInSourceReference) RETURN_IF_FAILED(source->putref_SpatialReference(reference));
     RETURN_IF_FAILED(OpenTileCache(m_folder, fileName, *source, cache));
   }
   out = cache;
@@ -87,8 +87,7 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 }
 
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
-  // Readers with another resampling method, or with only some bands of the source, need pixels that the cache does not
-  // have.
+  // The cache has no pixels for readers with another resampling method, with only some bands, or of several slices.
   const RasterView reader = request.reader ? request.reader->view : m_input.raster->view;
   const bool canBeCached = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                            reader.resampling == m_input.raster->view.resampling;

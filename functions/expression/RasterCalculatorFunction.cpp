@@ -79,7 +79,7 @@ constexpr const char16_t* templateName = u"__xpressiontemplate__";
 constexpr const char16_t* namesHashName = u"__varnameshashcode__";
 constexpr const char16_t* expressionHashName = u"__xpressionhashcode__";
 
-// Combines hashes like boost::hash_combine.
+// Mix and Combine are the two steps of boost::hash_combine.
 std::uint64_t Mix(std::uint64_t x) {
   constexpr std::uint64_t factor = 0x0E9846AF9B1A615D;
   x = (x ^ (x >> 32)) * factor;
@@ -263,13 +263,13 @@ HRESULT AddCacheBefore(const Raster& input, TextView name, Variant& raster) {
   return S_OK;
 }
 
-// Steps compute in floating-point numbers. Only the result has the pixel type of the last operation.
-void MarkSteps(IRasterFunctionTemplate* algebra, const Variant& chosenCells) {
+// Steps get the chosen CellsizeType, and compute in floating-point numbers. The result has the last operation's type.
+void MarkSteps(IRasterFunctionTemplate* algebra, const Variant& cellsizeType) {
   const auto mark = [&](IUnknown* object) {
     if (const auto function = Query<BasicFunction>(object)) function->SetExpressionPart(ExpressionPart::Step);
     if (const auto arguments = Query<BasicFunctionArguments>(object);
-        arguments && !IsEmpty(chosenCells) && arguments->FindRow(Args::CellsizeType))
-      arguments->PutValue(Args::CellsizeType, chosenCells);
+        arguments && !IsEmpty(cellsizeType) && arguments->FindRow(Args::CellsizeType))
+      arguments->PutValue(Args::CellsizeType, cellsizeType);
     return S_OK;
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = mark});
@@ -311,9 +311,9 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const NamedValue& input : m_values) {
     Variant value = input.value;
     if (input.IsRaster()) {
-      const ComPtr<Raster> shown = (raster++)->raster;
-      value = Variant(static_cast<IRaster*>(shown));
-      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(AddCacheBefore(*shown, cacheName, value));
+      const ComPtr<Raster> opened = (raster++)->raster;
+      value = Variant(static_cast<IRaster*>(opened));
+      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(AddCacheBefore(*opened, cacheName, value));
     }
     values->SetProperty(input.name.c_str(), value);
   }

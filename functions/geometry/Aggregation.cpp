@@ -136,8 +136,8 @@ class Totals {
 
  private:
   struct Band {
-    std::vector<double> values;
-    std::vector<std::int64_t> counts;
+    std::vector<double> values;        // the sum or extreme of each pixel
+    std::vector<std::int64_t> counts;  // of valid cells
   };
 
   template <class Combine>
@@ -184,7 +184,7 @@ class Totals {
   }
 
   const Aggregate m_method;
-  const std::vector<CellRange> m_columns;
+  const std::vector<CellRange> m_columns;  // the cells under each pixel
   std::vector<Band> m_bands;
 };
 
@@ -196,14 +196,14 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
   const Grid& grid = request.grid;
   const double left = (grid.extent.xmin - cells.extent.xmin) / cells.CellWidth();  // in cells
   const double top = (cells.extent.ymax - grid.extent.ymax) / cells.CellHeight();
-  const NumberPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
+  const NumberPair pixelSize{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
     const auto column = static_cast<double>(request.column + i);
-    return ClampRange(CellsUnder(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);
+    return ClampRange(CellsUnder(left + column * pixelSize.x, left + (column + 1) * pixelSize.x), covered.columns);
   };
   const auto rowsOf = [&](std::int32_t i) {
     const auto row = static_cast<double>(request.row + i);
-    return ClampRange(CellsUnder(top + row * pixel.y, top + (row + 1) * pixel.y), covered.rows);
+    return ClampRange(CellsUnder(top + row * pixelSize.y, top + (row + 1) * pixelSize.y), covered.rows);
   };
   const CellRange allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {

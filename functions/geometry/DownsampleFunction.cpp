@@ -25,9 +25,10 @@ struct CellSpan {
 CellSpan CellsAround(double place, rstResamplingTypes method, std::int32_t windowSize) {
   if (std::isnan(place)) return {0, 0};
   constexpr double tolerance = 1e-4;  // at the limit between two sets of cells, both are included
-  const double half = method == rstNearest ? 0.5 : method == rstBilinear ? 1 : 2;
+  const double halfKernel = method == rstNearest ? 0.5 : method == rstBilinear ? 1 : 2;
   const auto inWindow = [&](double cell) { return static_cast<std::int32_t>(std::clamp<double>(cell, 0, windowSize)); };
-  return {inWindow(std::floor(place - half + 0.5 - tolerance)), inWindow(std::floor(place + half + 0.5 + tolerance))};
+  return {inWindow(std::floor(place - halfKernel + 0.5 - tolerance)),
+          inWindow(std::floor(place + halfKernel + 0.5 + tolerance))};
 }
 
 // The blurred input as a dataset that lives for one read. Resampling reads windows of a bounded size from it.
@@ -92,6 +93,7 @@ HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const s
   block.Clear();
 
   const std::int32_t width = block.Width() + 2 * radiusX, stripRows = std::max(pixelsOfStrip / width, 1);
+  // Rows are counted from the block's first one, and end at the edges of the input.
   const auto first = static_cast<std::int32_t>(std::max<std::int64_t>(-radiusY, -window.row));
   const auto end =
       static_cast<std::int32_t>(std::min<std::int64_t>(block.Height() + radiusY, m_about.native.rows - window.row));
@@ -100,7 +102,7 @@ HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const s
     const auto strip = PixelBlock::Create(width, std::min(stripRows, end - top), block.Bands(), block.Type());
     RETURN_IF_FAILED(m_input.Read({window.column - radiusX, window.row + top, m_reader, m_about.native}, *strip));
     for (std::int32_t band = 0; band < block.Bands(); ++band) {
-      block.Mask(band).Copy(strip->Mask(band), 0, top, radiusX, 0, block.Width(), strip->Height());
+      block.Mask(band).Copy(strip->Mask(band), 0, top, radiusX, 0, block.Width(), strip->Height());  // without margins
       for (std::int32_t row = 0; row < strip->Height(); ++row)
         smoothers[static_cast<std::size_t>(band)].Add({*strip, band}, row, top + row);
     }
@@ -133,7 +135,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
       const std::int32_t width = std::min(side, out.Width() - left), height = std::min(side, out.Height() - top);
       const auto tile = PixelBlock::Create(width, height, out.Bands(), out.Type());
       RETURN_IF_FAILED(readNeeded(request.column + left, request.row + top, *tile));
-      CopyWindow(*tile, 0, 0, out, left, top, width, height);
+      CopyWindow(*tile, /*sourceColumn=*/0, /*sourceRow=*/0, out, left, top, width, height);
     }
   return S_OK;
 }
@@ -190,7 +192,7 @@ class DownsampleFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Grid& inputGrid = m_input.raster->view.grid;
     if (IsValidSpatialReference(inputGrid.reference) != IsValidSpatialReference(request.grid.reference)) return E_FAIL;
-    if (!NeedsProjection(request.grid, inputGrid)) return ReadSquare(request, {0, 0}, out);
+    if (!NeedsProjection(request.grid, inputGrid)) return ReadSquare(request, {0, 0}, out);  // all squares are alike
     const auto firstOf = [](std::int64_t pixel) {
       return pixel - (pixel % Square::side + Square::side) % Square::side;
     };
@@ -202,7 +204,7 @@ class DownsampleFunction final : public RasterFunction {
         const auto height = static_cast<std::int32_t>(std::min(top + Square::side, bottom) - row);
         const auto part = PixelBlock::Create(width, height, out.Bands(), out.Type());
         RETURN_IF_FAILED(ReadSquare({column, row, request.reader, request.grid}, {left, top}, *part));
-        CopyWindow(*part, 0, 0, out, static_cast<std::int32_t>(column - request.column),
+        CopyWindow(*part, /*sourceColumn=*/0, /*sourceRow=*/0, out, static_cast<std::int32_t>(column - request.column),
                    static_cast<std::int32_t>(row - request.row), width, height);
       }
     return S_OK;

@@ -28,7 +28,7 @@ class FootprintFunction final : public RasterFunction {
     const std::vector<double> ends = m_precision(RangesFor(binding, *m_input.raster, Args::IncludedRanges));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     if (m_input.BandCount() > 1)
-      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, /*forEach=*/2));
+      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, /*perBand=*/2));
     binding.PassKeyProperties(Input());  // an input without properties, so that the output has none
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));

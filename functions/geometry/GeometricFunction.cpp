@@ -118,7 +118,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
     return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
                           u"This is not a transform, or its points do not determine it.");
   RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, original)));
-  RETURN_IF_FAILED(binding.Check(Args::GeodataXform, CopyTransform(ComPtr(given), given)));
+  RETURN_IF_FAILED(binding.Check(Args::GeodataXform, CopyTransform(ComPtr(given), given)));  // its own copy
   m_transform = original ? original : MakeIdentityTransform(NativeGrid().reference);
   if (!given) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), original)) {
@@ -199,7 +199,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
     return S_OK;
   }
 
-  if (cell.x == 0 || cell.y == 0) {
+  if (cell.x == 0 || cell.y == 0) {  // 0 requests the size of the image's pixels on the map
     // With a DEM, the size is measured across half of the image, because a single pixel may lie on a slope.
     const double pixels = ElevationRasterOf(m_transform) ? std::max(std::min(native.columns, native.rows) / 2, 1) : 1;
     cell = {pixels * native.CellWidth(), pixels * native.CellHeight()};

@@ -97,7 +97,7 @@ ComPtr<IGeometry> P2VFunction::ShapeOf(const Request& request, std::int32_t colu
 }
 
 HRESULT P2VFunction::Vectorize(const PixelRectangle& window, const Raster& reader, IRecordSet** out) const {
-  const double width = std::trunc(window.endColumn - window.firstColumn + 0.5);
+  const double width = std::trunc(window.endColumn - window.firstColumn + 0.5);  // rounded
   const double height = std::trunc(window.endRow - window.firstRow + 0.5);
   for (const double number : {window.firstColumn, window.firstRow, width, height})
     if (!(std::fabs(number) <= largestInteger)) return E_INVALIDARG;
@@ -126,7 +126,7 @@ HRESULT P2VFunction::Vectorize(const PixelRectangle& window, const Raster& reade
       features.emplace_hint(features.end(), identifier, std::make_shared<const RowValues>(std::move(values)));
     }
   }
-  return CopyToOut(MakeRecordSet(MakeMemoryTable(m_fields, {}, std::move(features))), out);
+  return CopyToOut(MakeRecordSet(MakeMemoryTable(m_fields, /*name=*/{}, std::move(features))), out);
 }
 
 class P2VObject final : public FunctionObject<P2VFunction, IVectorizationFunction> {

@@ -131,7 +131,7 @@ class RasterInfoFunction final : public RasterFunction {
   Input m_input;  // the raster of the argument, or the placeholder
   bool m_hasPlaceholder = false;
   Source m_source;
-  std::optional<StatedProperties> m_stated;
+  std::optional<StatedProperties> m_stated;  // by the argument RasterInfo
   bool m_mapsToStatedExtent = false, m_opensAtFirstRead = false;
   Lazy<Input> m_inputOpenedByRead;
 };
@@ -258,6 +258,7 @@ HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
   out.raster = raster->Copy();
   out.argument = Args::Raster;
   RasterView& view = out.raster->view;
+  // ApplyTo changes the properties, so each call gets a copy.
   if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_mapsToStatedExtent));
   out.UseOwnSettings({.onlyRequestedBands = true});
   return S_OK;

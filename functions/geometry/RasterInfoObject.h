@@ -52,9 +52,9 @@ class RasterInfoObject final
   bool HasNoRealPyramid() const;
 
   ComPtr<IRasterInfo3> m_cachedInfo, m_outdatedInfo;
-  ComPtr<IGeodataXform> m_lastTransform;
+  ComPtr<IGeodataXform> m_lastTransform;  // that the last Bind got
   ComPtr<IStringArray> m_files;
-  ComPtr<IPropertySet> m_properties;  // the properties of the bands are a list of sets, named "BandProperties"
+  ComPtr<IPropertySet> m_properties;  // the stored key properties; those of bands are a list named "BandProperties"
   String m_missingText;
   bool m_storesKeyProperties = false;  // in this Bind; set by StoreDescription
 };

@@ -71,7 +71,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   toviFieldType m_classType = toviFieldOID;
   bool m_hasFractions = false;  // whether values have fractions, and so are not classes
   bool m_hasLongCodes = false;  // whether codes need more than 32 bits
-  QueryFilter::Terms m_terms;
+  QueryFilter::Terms m_terms;   // select the features
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };
 
@@ -113,7 +113,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   return binding.Check(Args::ClassIndexField, FindFractions());
 }
 
-// Checks the values, because many files keep integers in floating-point fields.
+// Checks the values for fractions and long codes, because many files keep integers in floating-point fields.
 HRESULT RasterizeFeatureClassFunction::FindFractions() {
   if (m_classType != toviFieldSingle && m_classType != toviFieldDouble) return S_OK;
   ComPtr<IFeatureCursor> cursor;
@@ -151,7 +151,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   const Variant noData = CallGetter(&pattern, &IRasterInfo::get_NoData);
   double number = 0;
   const PixelRange range = QueryMinMax(type);
-  const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
+  const bool keepsNoData = NoDataOfBand(noData, /*band=*/0, number) && number >= range.low && number <= range.high;
   return binding.Check(argument, binding.Describe(&pattern, bounds,
                                                   {.values = ResultValues::Codes,
                                                    .cells = Cells::OfCoarserReader,

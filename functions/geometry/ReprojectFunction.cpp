@@ -116,7 +116,7 @@ void ReprojectFunction::ReadScaleAndUnitOfHeights() {
   if (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != unitOfSystem) m_ownHeightUnit = SizeOfUnit(unit);
 }
 
-// Returns the unit of the new vertical system, unless the heights keep their own unit.
+// Returns the unit of the new vertical system, and removes the input's. Nothing if the heights keep their own unit.
 std::optional<String> ReprojectFunction::FindNewUnit(Binding& binding) const {
   const std::int32_t unit = StringToToviUnits(m_input.raster->FactsOf(0).unit);
   const std::int32_t unitOfSystem = LengthOfSize(SizeOfHeightUnit(m_targetReference));
@@ -291,7 +291,7 @@ HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) 
       for (double& height : std::span(heights->Pixels<double>(0), static_cast<std::size_t>(heights->Count())))
         height = std::round(height * stepsOfUnit) / stepsOfUnit;
     out.Mask(0).Copy(heights->Mask(0), 0, top, 0, 0, out.Width(), heights->Height());
-    StorePixels(heights->Pixels<double>(0), out, 0, std::int64_t{top} * out.Width(), heights->Count(),
+    StorePixels(heights->Pixels<double>(0), out, /*band=*/0, std::int64_t{top} * out.Width(), heights->Count(),
                 Store::TruncateClamp.With(Store::NaN::Invalid));
   }
   return S_OK;

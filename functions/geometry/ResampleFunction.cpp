@@ -38,9 +38,9 @@ class ResampleFunction final : public RasterFunction {
   HRESULT ReadAggregates(const Request& request, PixelBlock& out) const;
 
   Input m_input;
-  std::int32_t m_method = rstNearest;
+  std::int32_t m_method = rstNearest;  // of rstResamplingTypes or Aggregate
   Grid m_inputGrid;
-  NumberPair m_inputCell;
+  NumberPair m_inputCell;  // the size of the cells that are aggregated
 };
 
 HRESULT ResampleFunction::Bind(Binding& binding) {
@@ -68,12 +68,12 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
 
   // If the output's cells are coarser, they are computed first, and then resampled for readers with other grids.
   // Otherwise the function computes on the reader's grid.
-  const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
+  const bool isOutputFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;  // at least in one band
   const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.values = takesMeans ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
-                                 .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
+                                 .cells = isOutputFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
                                  .givesFractions = method == rstAverage,
                                  .grid = grid,
                                  .keepsFractionsOfInputs = !IsAggregate(m_method),
@@ -104,7 +104,7 @@ HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out
     return first + std::floor((coordinate - first) / size) * size;
   };
   const WKSEnvelope covered{snapDown(reader.extent.xmin, origin.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
-                            -snapDown(-reader.extent.ymax, -origin.ymax, cell.y)};
+                            -snapDown(-reader.extent.ymax, -origin.ymax, cell.y)};  // snaps up
   Grid cells;
   constexpr double roundUp = 1;
   if (Failed(CutIntoCells(covered, cell, reader.reference, roundUp, cells)))

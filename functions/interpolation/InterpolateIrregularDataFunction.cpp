@@ -28,8 +28,7 @@ namespace {
 
 using Args = InterpolateIrregularDataFunctionArguments;
 
-// The property through which hosts get the triangulated surface.
-constexpr const char16_t* surfaceProperty = u"_TIN";
+constexpr const char16_t* surfaceProperty = u"_TIN";  // from which hosts get the triangulated surface
 
 // The triangulated surface, and the area to which it is clipped.
 struct ClippedSurface {
@@ -48,8 +47,8 @@ void KeepOneRegion(std::vector<ScatteredPoint>& points) {
   const auto gap =
       std::ranges::adjacent_find(longitudes, [](double west, double east) { return east - west >= fullTurn / 2; });
   if (gap == longitudes.end()) return;
-  const double first = gap[1];
-  std::erase_if(points, [=](const ScatteredPoint& point) { return !(point.x >= first && point.x < first + fullTurn); });
+  const double start = gap[1];  // the first longitude east of the gap
+  std::erase_if(points, [=](const ScatteredPoint& point) { return !(point.x >= start && point.x < start + fullTurn); });
 }
 
 double MiddleOf(const std::vector<ScatteredPoint>& points) {
@@ -238,12 +237,12 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   // Finding the bounds of millions of points takes as long as reading them.
   constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
-  std::int64_t points = mostPoints + 1;
+  std::int64_t points = mostPoints + 1;  // if the source cannot count them
   if (m_source.features) m_source.features->FeatureCount(/*filter=*/nullptr, &points);
   if (!m_hasExtentOfPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
       Succeeded(m_source.FindBounds(bounds)))
     WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(binding), bounds,
-                         {m_query.extent, 1, 1, m_query.reference});
+                         {m_query.extent, /*columns=*/1, /*rows=*/1, m_query.reference});
   RETURN_IF_FAILED(OpenMask(binding));
 
   m_radius = Args::Radius(binding);
@@ -414,7 +413,7 @@ double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPo
     count = static_cast<double>(points.size());
     if (goesAround) count /= 2;  // each point is included twice
     for (const ScatteredPoint& point : points) {
-      const double x = goesAround ? area.xmin : point.x;
+      const double x = goesAround ? area.xmin : point.x;  // a world map does not become wider
       area = Union(area, {x, point.y, x, point.y});
     }
   }

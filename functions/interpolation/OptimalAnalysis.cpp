@@ -31,7 +31,7 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
   do {
     MergeCells(side);
     SortIntoStrips();
-    side *= 2;
+    side *= 2;  // for fewer pairs
   } while (CountPairs() > mostPairs);
   return FindWeights();
 }
@@ -114,8 +114,8 @@ std::int64_t OptimalAnalysis::CountPairs() const {
 
 // Multiplies by the correlation matrix of the cells, with the noise added to its diagonal.
 HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const {
-  constexpr std::int64_t fewest = 16;
-  return ParallelParts(static_cast<std::int64_t>(m_cells.size()), 1, fewest, [&](std::int64_t from, std::int64_t to) {
+  constexpr std::int64_t step = 1, fewest = 16;
+  return ParallelParts(std::ssize(m_cells), step, fewest, [&](std::int64_t from, std::int64_t to) {
     for (std::int64_t i = from; i < to; ++i) {
       if (IsCancelled()) return E_CANCELLED;
       const ObservedCell& cell = m_cells[static_cast<std::size_t>(i)];
@@ -152,7 +152,7 @@ HRESULT OptimalAnalysis::FindWeights() {
     scale[i] = 1 / (1 + cell.noise);  // preconditioner: the inverse of the matrix's diagonal
   }
   Eigen::VectorXd scaled = residual.cwiseProduct(scale), direction = scaled;
-  double size = residual.dot(scaled);
+  double size = residual.dot(scaled);  // the square of the residual, weighted by `scale`
   const double smallEnough = size * tolerance;
   for (int round = 0; round < mostRounds && size > smallEnough; ++round) {
     RETURN_IF_FAILED(Multiply(direction.data(), products.data()));

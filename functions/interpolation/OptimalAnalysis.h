@@ -41,8 +41,8 @@ class OptimalAnalysis {
   std::int32_t m_columnsAroundWorld = 0;           // columns around the world; 0 for a map that ends at its edges
   std::vector<double> m_correlationByColumns, m_correlationByRows;  // by the distance between two cells, from 0 on
   std::vector<ObservedCell> m_cells;                                // strip by strip, each from left to right
-  std::vector<std::size_t> m_firstCellOfStrip;                      // and the end; strips have m_rowReach rows
-  std::vector<double> m_weights;                                    // of the cells
+  std::vector<std::size_t> m_firstCellOfStrip;  // indices, with the end; a strip has m_rowReach rows
+  std::vector<double> m_weights;                // of the cells
 };
 
 }  // namespace tovi

@@ -101,7 +101,7 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
   all.reach = std::numeric_limits<double>::infinity();
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint && Failed(m_source.Read(all, found))) return;  // each read reports the error
-  const BlockPlace place{grid, 0, 0};
+  const BlockPlace place{grid, /*column=*/0, /*row=*/0};
   std::erase_if(found.points, [&](const auto& point) { return !place.CellOf(point).IsIn(grid.columns, grid.rows); });
   if (found.points.empty())
     binding.Warn(u"No observation of PointFeatureClass lies on the raster, which does not change.");
@@ -154,7 +154,7 @@ HRESULT OptimalInterpolateFunction::ReadObservations(Observations& out) const {
   if (m_source.shapes == toviGeometryPoint)
     if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
       return ChainError(result, {}, Args::PointFeatureClass);
-  const bool hasVariances = found.further.size() > (m_hasTimes ? 1 : 0);
+  const bool hasVariances = found.further.size() > (m_hasTimes ? 1 : 0);  // the times are a further field, too
   for (std::size_t i = 0; i < found.points.size(); ++i) {
     if (hasVariances && std::isnan(found.further[0][i])) continue;
     out.points.push_back(found.points[i]);
@@ -172,7 +172,7 @@ HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, cons
   const std::span pixels(errors.Pixels<double>(0), static_cast<std::size_t>(errors.Count()));
   if (variances.raster) {
     RETURN_IF_FAILED(variances.Read(request, errors));
-    LoadPixelsOrNaN(errors, 0, 0, errors.Count(), pixels.data());
+    LoadPixelsOrNaN(errors, /*band=*/0, /*first=*/0, errors.Count(), pixels.data());
   } else {
     std::ranges::fill(pixels, m_backgroundVariance);
   }
@@ -190,7 +190,7 @@ HRESULT OptimalInterpolateFunction::ComputeAnalysis(const Input& background, con
   std::vector<ObservedCell> cells;  // at first, `difference` is the observed value, and `noise` its variance
   for (std::size_t i = 0; i < observed->points.size(); ++i) {
     if (!observed->times.empty() && !IsInRange(observed->times[i], time)) continue;
-    const BlockPlace::Cell place = BlockPlace{grid, 0, 0}.CellOf(observed->points[i]);
+    const BlockPlace::Cell place = BlockPlace{grid, /*column=*/0, /*row=*/0}.CellOf(observed->points[i]);
     if (place.IsIn(grid.columns, grid.rows))
       cells.push_back({static_cast<std::int32_t>(place.column), static_cast<std::int32_t>(place.row),
                        observed->points[i].z,
@@ -261,7 +261,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
       value = isWhole ? std::trunc(uncorrected) + std::trunc(increment) : uncorrected + increment;
       if (validPixels.IsValid(first + i) && !std::isnan(increment)) mask.SetValid(first + i);
     }
-    StorePixels(values.data(), out, 0, first, count, Store::TruncateClamp);
+    StorePixels(values.data(), out, /*band=*/0, first, count, Store::TruncateClamp);
     return S_OK;
   });
 }

@@ -16,7 +16,7 @@ struct PointSource {
   std::int32_t timeField = -1;   // the first date field
   String timeFieldName;
 
-  // Rejects sources without points, and points without a value. `values` determines which values count.
+  // Rejects sources without points, and points without a value. `values` says which rows and numbers are checked.
   HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values);
   HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
   // Rejects a filter that cannot be applied to the features.

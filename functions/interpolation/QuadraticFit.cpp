@@ -70,7 +70,7 @@ bool FitPeriods(std::span<const CellSample> samples, std::span<const Period> per
     if (!(sampleCounts[i] > 0)) continue;
     const double middle = scale((periods[i].start + periods[i].end) / 2);
     double* const numbers = &out[i * quadraticBands];
-    numbers[quadraticValue] = TermsOf(middle, 0.5, 0.5).dot(coefficients);
+    numbers[quadraticValue] = TermsOf(middle, /*x=*/0.5, /*y=*/0.5).dot(coefficients);
     numbers[quadraticSamples] = sampleCounts[i];
     numbers[quadraticPeriods] = filled;
     numbers[quadraticResolution] = scale.length / filled;

@@ -75,7 +75,7 @@ HRESULT QuadraticInterpolateFunction::ReadPeriods(const Binding& binding) {
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"The periods are not in chronological order.");
 
   const auto outputSlices = Make<MultidimensionalInfo>(*cube);
-  outputSlices->cube.variables.resize(1, outputSlices->cube.variables[0]);
+  outputSlices->cube.variables.resize(1, outputSlices->cube.variables[0]);  // keeps only the first one
   outputSlices->layout = LayoutSeries;
   return binding.info->put_MdInfo(outputSlices->Identity());
 }
@@ -135,7 +135,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
       std::vector<std::vector<CellSample>> cells(static_cast<std::size_t>(out.Width()));
       const BlockPlace place{request.grid, request.column, request.row + row};
       observed->points.Find({request.X(-1), request.Y(row + 2), request.X(out.Width() + 1), request.Y(row - 1)},
-                            nearby);
+                            nearby);  // with some of the surroundings; CellOf selects the points in the row
       for (const std::uint32_t position : nearby) {
         const ScatteredPoint& point = observed->points.Points()[position];
         const BlockPlace::Cell cell = place.CellOf(point);

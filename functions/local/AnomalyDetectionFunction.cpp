@@ -129,7 +129,8 @@ class Neighbourhoods {
   }
 
   const Tile m_tile;
-  const std::int64_t m_first, m_blockWidth, m_across, m_down, m_width, m_height;
+  const std::int64_t m_first, m_blockWidth;                // where the surroundings of the tile begin in the block
+  const std::int64_t m_across, m_down, m_width, m_height;  // sizes of a neighbourhood, and of the tile's surroundings
   std::vector<PairSums> m_sets, m_joined;
 };
 
@@ -205,8 +206,8 @@ class Scorer {
   const Matrix& m_samples;
   const int m_bands;
   const std::size_t m_pixelsOfTile;
-  std::vector<double> m_means, m_scatters;
-  Vector m_mean, m_centre;
+  std::vector<double> m_means, m_scatters;  // of the surroundings of all pixels in the tile
+  Vector m_mean, m_centre;                  // for the current pixel: the mean, and the pixel's difference from it
   Matrix m_scatter, m_inverse;
 };
 
@@ -253,11 +254,11 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_input.BandCount(), m_input.PixelType(), surroundings, border));
   const Matrix samples = SamplesOf(*surroundings);
   const auto in = PixelBlock::Create(out.Width(), out.Height(), surroundings->Bands(), surroundings->Type());
-  CopyWindow(*surroundings, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
+  CopyWindow(*surroundings, border.left, border.above, *in, /*column=*/0, /*row=*/0, out.Width(), out.Height());
 
   constexpr double mostNumbers = 4 << 20;  // limit for the memory of a thread that processes a tile
-  const double buffer = mostNumbers / static_cast<double>(Scorer::NumbersPerPixel(surroundings->Bands()));
-  const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(buffer)), 8, 128);
+  const double pixelsInMemory = mostNumbers / static_cast<double>(Scorer::NumbersPerPixel(surroundings->Bands()));
+  const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(pixelsInMemory)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;
   std::vector<float> scores(static_cast<std::size_t>(out.Count()));
   RETURN_IF_FAILED(ParallelWork(std::int64_t{across} * down, [&](std::int64_t first, std::int64_t end) -> HRESULT {

@@ -117,17 +117,17 @@ using Args = ArithmeticFunctionArguments;
 // result is a type that can hold both.
 rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
   const rstPixelType larger = std::max(first, second), common = CommonPixelType(first, second);
-  const bool small = larger <= rstS16;
+  const bool isShort = larger <= rstS16;  // at most 16 bits
   switch (operation) {
     case toviArithmeticSum:
     case toviArithmeticProduct:
       if (larger == rstU4) return rstU8;
       // Two types further is a larger type with the same sign.
-      return !small ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
-    case toviArithmeticDifference: return larger < rstU8 ? rstS8 : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
-    case toviArithmeticPower: return small ? rstS32 : rstF64;
-    case toviArithmeticRemainder: return small ? common : rstS32;
-    default: return small ? common : rstF64;
+      return !isShort ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
+    case toviArithmeticDifference: return larger < rstU8 ? rstS8 : larger < rstU16 ? rstS16 : isShort ? rstS32 : rstF64;
+    case toviArithmeticPower: return isShort ? rstS32 : rstF64;
+    case toviArithmeticRemainder: return isShort ? common : rstS32;
+    default: return isShort ? common : rstF64;
   }
 }
 
@@ -182,7 +182,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     for (const Input& input : rasters) binding.WarnOfSpreadCounts(input);
 
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
-  if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
+  if (!IsReal(larger)) return binding.Refuse(/*argument=*/nullptr, E_PIXEL_TYPE);
   const Variant adjust = Args::AdjustPixelType.Value(binding);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
   // An input is not converted if the work type cannot hold its values, because that would clamp or round them.
@@ -192,11 +192,11 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 
   // The output is described like the image, and not like the number.
   Input& described = isNumber(m_first) ? m_second : m_first;
-  const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
+  const bool mayRaiseToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
   RETURN_IF_FAILED(
       binding.Describe(described, {.values = ResultValues::FromFormula,
                                    .pixelType = Remembered(m_workType),
-                                   .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
+                                   .givesFractions = m_operation == toviArithmeticQuotient || mayRaiseToNegative,
                                    .keepsFractionsOfInputs = m_operation <= toviArithmeticPower,
                                    .onlyRequestedBands = true}));
   binding.LimitPrecision(ListOf(rasters, &Input::raster));

@@ -299,7 +299,7 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) cons
   const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clippingRaster.PixelType());
   RETURN_IF_FAILED(m_clippingRaster.Read(request, *cells));
   if (IsReal(cells->Type())) MaskValue(*cells, /*band=*/0, /*value=*/0, /*hasValue=*/true, /*nanToo=*/false);
-  kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());
+  kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());  // the whole mask
   if (!IsReal(cells->Type())) return S_OK;
   if (m_clippingType == toviClippingInside) kept.Invert();
   return S_OK;

@@ -167,7 +167,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   const auto given = ObjectOf<IUnknown>(Args::Raster(binding));
   FunctionParts chain;
   // A chain that is not open yet may need the new values to open.
-  bool isRecast = GetFunctionParts(given, chain) && updater.PutValues(given);
+  bool hasNewValues = GetFunctionParts(given, chain) && updater.PutValues(given);
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
   auto functionDataset = Query<IFunctionRasterDataset>(dataset);
@@ -177,9 +177,9 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.Check(Args::Raster, OpenRasterDataset(dataset->About().path, own)));
     dataset = own;
     functionDataset = own.Query<IFunctionRasterDataset>();
-    isRecast = GetFunctionParts(functionDataset, chain) && updater.PutValues(functionDataset);
+    hasNewValues = GetFunctionParts(functionDataset, chain) && updater.PutValues(functionDataset);
   }
-  if (functionDataset && isRecast) {
+  if (functionDataset && hasNewValues) {
     // Pixel types that were chosen for the previous values may be too small for the new ones.
     ForeachDatasetName(functionDataset, {.operate = [](IUnknown* member) {
                          if (const auto function = Query<BasicFunction>(member)) function->ForgetChosenType();

@@ -49,7 +49,7 @@ class TransposeBitsFunction final : public RasterFunction {
   ALSO_FOR_AVX2 void Transpose(const Run<double>& run, std::uint32_t outputBits) const;
 
   struct Move {
-    std::int32_t from, to;
+    std::int32_t from, to;  // positions of a bit in the input and in the output
   };
   Input m_input;
   std::vector<Move> m_moves = {{0, 0}};

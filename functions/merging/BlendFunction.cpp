@@ -179,10 +179,10 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   const double opaque = IsInteger(type) ? QueryMinMax(type).high : 1;
   const auto backgroundAt = [&](At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
-    const bool isOpaque = at.band == m_missingOpacity;
+    const bool isMissingOpacity = at.band == m_missingOpacity;  // opaque where the background's first band is valid
     double value = std::nan("");
-    if (background) LoadPixelsOrNaN(*background, isOpaque ? 0 : at.band, pixel, 1, &value);
-    return isOpaque && !std::isnan(value) ? opaque : value;
+    if (background) LoadPixelsOrNaN(*background, isMissingOpacity ? 0 : at.band, pixel, /*count=*/1, &value);
+    return isMissingOpacity && !std::isnan(value) ? opaque : value;
   };
   // Determined for each band, because classes cannot be averaged.
   std::vector<bool> canBeAveraged;

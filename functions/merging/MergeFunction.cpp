@@ -90,7 +90,7 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
  private:
   HRESULT Merge(IEnumRecordSet* sets, IRecordSet** out) const;
-  HRESULT CloseQuery(HRESULT result) {
+  HRESULT CloseQuery(HRESULT result) {  // returns `result`
     m_recordSets = nullptr;
     m_functionOfItem = nullptr;
     return result;

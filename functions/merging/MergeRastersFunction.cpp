@@ -86,8 +86,8 @@ class MergeRastersFunction final : public RasterFunction {
                   PixelBlock& out) const;
 
   std::deque<Part> m_parts;
-  ComPtr<IRasterInfo3> m_info;
-  WKSEnvelope m_extent;  // of all rasters, in m_reference
+  ComPtr<IRasterInfo3> m_info;  // of the output
+  WKSEnvelope m_extent;         // of all rasters, in m_reference
   ComPtr<ISpatialReference> m_reference;
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_takesFirstSlices = false, m_renewsSources = false;
@@ -165,13 +165,13 @@ bool MergeRastersFunction::SharesClasses() const {
 }
 
 HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) {
-  bool haveClasses = true;
+  bool wereAllClasses = true;
   std::vector<ComPtr<Raster>> opened;
   for (const Part& part : m_parts) {
     if (IsCancelled()) return E_CANCELLED;
     const HRESULT result = OpenWithColours(part.source, opened.emplace_back());
     if (Failed(result)) return binding.Refuse(Args::Rasters, result);
-    haveClasses = haveClasses && result != S_FALSE;
+    wereAllClasses = wereAllClasses && result != S_FALSE;
   }
   for (const ComPtr<Raster>& raster : opened) {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
@@ -183,7 +183,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   std::vector<ComPtr<Raster>> rasters;
   for (const Input& input : inputs) rasters.push_back(input.raster);
   RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareTerrain(rasters)));
-  if (haveClasses) binding.Warn(classesBecomePicture);
+  if (wereAllClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);
 }
 

@@ -152,12 +152,13 @@ HRESULT MergeRastersFunctionArguments::Load(IStream* stream) {
     RETURN_IF_FAILED(Read(stream, version));
     if (version > newestVersion) return E_FAIL;
     RETURN_IF_FAILED(FunctionArguments::Load(stream));
-    Variant compressed[2], lists[2];
-    for (Variant& list : compressed) RETURN_IF_FAILED(ReadVariant(stream, list));
-    RETURN_IF_FAILED(UncompressList(compressed[0], Rasters, lists[0]));
-    RETURN_IF_FAILED(UncompressList(compressed[1], Footprints, lists[1]));
-    RETURN_IF_FAILED(PutValue(Rasters, lists[0]));
-    return PutValue(Footprints, lists[1]);
+    Variant compressedRasters, compressedFootprints, rasters, footprints;
+    RETURN_IF_FAILED(ReadVariant(stream, compressedRasters));
+    RETURN_IF_FAILED(ReadVariant(stream, compressedFootprints));
+    RETURN_IF_FAILED(UncompressList(compressedRasters, Rasters, rasters));
+    RETURN_IF_FAILED(UncompressList(compressedFootprints, Footprints, footprints));
+    RETURN_IF_FAILED(PutValue(Rasters, rasters));
+    return PutValue(Footprints, footprints);
   });
 }
 

@@ -45,7 +45,7 @@ class MergeRastersFunctionArguments final : public FunctionArguments<IMergeRaste
   HRESULT Save(IStream* stream, bool clearDirty) override;
 
  private:
-  HRESULT ConvertLists();
+  HRESULT ConvertLists();  // replaces both lists by arrays of objects
 };
 
 }  // namespace tovi

@@ -224,8 +224,8 @@ const CubeDimension* FindMissingDimension(std::span<const CubeInfo* const> cubes
   return nullptr;
 }
 
-// Replaces a single multidimensional raster, or several that form one series, by their slices. Each variable gets its
-// own mosaic.
+// Replaces a single multidimensional raster, or several that form one series, by their slices. `replacedCubes` returns
+// the replaced ones. `variables` returns the variables if there are several, because each gets its own mosaic.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
                    std::vector<Input>& replacedCubes) {
   std::vector<ComPtr<Raster>> cubes;
@@ -375,7 +375,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   // If all rasters have the same unit, KeepCommonUnit reads it from the first one.
   if (replacedCubes.empty() && m_operator == rstMosaicSum && catalog.facts.HaveSameUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), replacedCubes.emplace_back().raster); Failed(result))
-      return RefuseRaster(binding, result, 0);
+      return RefuseRaster(binding, result, /*index=*/0);
   binding.KeepCommonUnit(m_operator == rstMosaicSum ? UnitOf::Totals : UnitOf::Choices, replacedCubes);
   return S_OK;
 }

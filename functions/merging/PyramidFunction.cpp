@@ -46,7 +46,7 @@ class PyramidFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_rasters;
-  std::size_t m_finest = 0;
+  std::size_t m_finest = 0;  // the index of the raster with the smallest cells
   ComPtr<IRasterLODInfos> m_levels;
 };
 

@@ -84,10 +84,10 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
 
 // Cells of the same size may differ by up to a hundredth after projection from another map, like a neighbouring UTM
 // zone.
-constexpr double sizeOnOtherMaps = 0.99;
+constexpr double leastRatioOfEqualSizes = 0.99;
 
 static bool AreFiner(const NumberPair& cells, const NumberPair& than) {
-  return cells.x * cells.y < than.x * than.y * sizeOnOtherMaps * sizeOnOtherMaps;
+  return cells.x * cells.y < than.x * than.y * leastRatioOfEqualSizes * leastRatioOfEqualSizes;
 }
 
 constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
@@ -107,23 +107,23 @@ static String LocationOf(const Variant& listed) {
 }
 
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
-                              std::size_t& failed) {
+                              std::size_t& index) {
   std::vector<ComPtr<Raster>> opened;
-  for (failed = 0; failed < rasters.size(); ++failed) {
+  for (index = 0; index < rasters.size(); ++index) {
     if (IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(OpenRaster(rasters[failed], opened.emplace_back()));
+    RETURN_IF_FAILED(OpenRaster(rasters[index], opened.emplace_back()));
   }
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> model = FirstInCommonPacking(opened), pattern = WithoutOpacity(*model);
+  const ComPtr<Raster> firstRaster = FirstInCommonPacking(opened), pattern = WithoutOpacity(*firstRaster);
   rstPixelType type = pattern->view.pixelType, pictureType = rstU8;
   NumberPair finest;
   JoinedRasters joined;
   SharedClasses classes;
   RowMap rows;
-  for (failed = 0; failed < opened.size(); ++failed) {
+  for (index = 0; index < opened.size(); ++index) {
     if (IsCancelled()) return E_CANCELLED;
-    const ComPtr<Raster> raster = opened[failed]->Copy();
+    const ComPtr<Raster> raster = opened[index]->Copy();
     NumberPair cell;
     RowValues row;
     // Images with sensor models only match on the map if they use the same terrain heights.

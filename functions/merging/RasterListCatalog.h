@@ -22,9 +22,9 @@ struct RasterListCatalog {
 };
 
 // The catalog is in the spatial reference of the first raster that has one. If a raster cannot be opened, returns its
-// error, and its index in `failed`. If there are slices of several variables, a field contains their names.
+// error and its index. If there are slices of several variables, a field contains their names.
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
-                              std::size_t& failed);
+                              std::size_t& index);
 
 // A file that stores the catalog, so that the next Bind need not open all rasters. Files that are not such a cache are
 // never changed.

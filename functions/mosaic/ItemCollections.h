@@ -14,9 +14,8 @@ class ItemCollections {
       : m_items(items), m_settings(settings), m_request(request) {}
 
   // Returns one raster for each value of the template's group field, or several if items with the same value do not
-  // overlap. Rows with the value "*" belong to every group.
-  // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped. There
-  // is no limit if `mostItems` is 0 or negative.
+  // overlap. Rows with the value "*" belong to every group. Items that cannot be opened are reported and skipped. No
+  // limit if `mostItems` is 0 or negative. S_FALSE if the item function is not a group template.
   HRESULT MakeRasters(ICursor& rows, std::int32_t mostItems, std::vector<ComPtr<Raster>>& out);
 
  private:
@@ -40,6 +39,7 @@ class ItemCollections {
   Collection& FindOrAdd(const String& name, const ComPtr<IGeometry>& footprint);
   HRESULT MakeArguments(ComPtr<IRasterFunctionArguments>& out) const;
   void PutFieldValues(Row& row, IRasterFunctionArguments& arguments) const;
+  // Adds the raster of a group, which also uses the items in `shared`.
   HRESULT MakeRaster(Collection& collection, const std::vector<const Collection*>& shared,
                      std::vector<ComPtr<Raster>>& out) const;
 

@@ -15,11 +15,11 @@ struct ItemFields {
   // PS means pixel size. An item is shown at cell sizes from MinPS to MaxPS; its own cell size is LowPS.
   // Without MinPS or MaxPS, it is shown at the pyramid level that the field `level` states.
   std::int32_t minPS, maxPS, lowPS, level;
-  std::int32_t category;                         // see ItemCategory
-  std::int32_t candidate;                        // with seamlines, only items with a number above 0 are shown
-  std::int32_t zOrder, sOrder, sLevelPS, order;  // by which items are sorted; S: for seamlines
-  std::int32_t lock;                             // compared with MosaicSettings::lockRasterIds
-  std::int32_t centerX, centerY, centerZ, nadirX, nadirY;
+  std::int32_t category;                                   // see ItemCategory
+  std::int32_t candidate;                                  // with seamlines, only items with a number above 0 are shown
+  std::int32_t zOrder, sOrder, sLevelPS, order;            // by which items are sorted; S: for seamlines
+  std::int32_t lock;                                       // compared with MosaicSettings::lockRasterIds
+  std::int32_t centerX, centerY, centerZ, nadirX, nadirY;  // of images, for methods that sort by distance
 };
 
 // Returns the integer in a field of the row, or `otherwise` if there is none.

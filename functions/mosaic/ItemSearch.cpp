@@ -171,7 +171,7 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
 // Finds the point to which distances are measured; false if there is none. The settings `viewpoint` and `viewerPoint`
 // are the place that is viewed, and the place from which it is viewed.
 bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) const {
-  WKSPoint point = m_mosaicCorner;
+  WKSPoint point = m_mosaicCorner;  // for toviMosaicNorthwest
   double z = noCoordinate;
   if (m_settings.method == toviMosaicViewpoint) {
     if (!m_settings.viewpoint) return false;

@@ -16,8 +16,8 @@ static ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
   return function.Query<IRasterCollectionFunction>();
 }
 
-static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& seen) {
-  if (!seen.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may contain itself
+static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::set<ComPtr<IUnknown>>& resolved) {
+  if (!resolved.insert(Query<IUnknown>(&itemTemplate)).second) return S_OK;  // a template may contain itself
   ComPtr<IUnknown> stored;
   RETURN_IF_FAILED(itemTemplate.get_Arguments(&stored));
   const auto arguments = stored.Query<IRasterFunctionArguments2>();
@@ -31,7 +31,7 @@ static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::se
     Variant valueOfVariable;
     if (!nested && variable && variable->get_Value(&valueOfVariable) == S_OK)
       nested = ObjectOf<IRasterFunctionTemplate>(valueOfVariable);
-    if (nested) RETURN_IF_FAILED(Resolve(*nested, row, seen));
+    if (nested) RETURN_IF_FAILED(Resolve(*nested, row, resolved));
   }
   return S_OK;
 }
@@ -103,8 +103,8 @@ void BindItemPlaceholders(IRasterFunctionArguments& arguments, std::span<const V
 
 HRESULT ResolveItemTemplate(IRasterFunctionTemplate& itemTemplate, IRow* row) {
   return Guard([&] {
-    std::set<ComPtr<IUnknown>> seen;
-    return Resolve(itemTemplate, row, seen);
+    std::set<ComPtr<IUnknown>> resolved;
+    return Resolve(itemTemplate, row, resolved);
   });
 }
 

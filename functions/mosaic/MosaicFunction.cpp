@@ -44,7 +44,7 @@ void CopyArguments(const BasicFunctionArguments& arguments, MosaicSettings& sett
   ForEachSetting([&](const auto& argument, auto setting) {
     if (const auto given = argument.IfGiven(arguments)) settings.*setting = *given;
   });
-  settings.PutLockRasterIds(String(settings.lockRasterIds));
+  settings.PutLockRasterIds(String(settings.lockRasterIds));  // replaces semicolons by commas
   if (Args::DodgingTable.IsGiven(arguments)) settings.isDodgingEnabled = true;
   settings.limitsAllReaders = DiffersFromDefault(arguments, Args::MaxRastersPerMosaic);
 }

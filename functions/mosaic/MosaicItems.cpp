@@ -241,8 +241,8 @@ ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (std::ranges::find(sources, noBand) == sources.end()) return raster->WithBands(sources);
 
   const rstPixelType type = raster->view.pixelType;
-  const double substitutes[] = {std::numeric_limits<double>::quiet_NaN(),
-                                IsInteger(type) ? QueryMinMax(type).high : 1.0};
+  const double substitutes[] = {std::numeric_limits<double>::quiet_NaN(),         // for a missing band
+                                IsInteger(type) ? QueryMinMax(type).high : 1.0};  // for missing opacity
   const std::vector<BandOf> added = MakeConstantRaster(raster->view.grid, substitutes, type)->view.bands;
   const ComPtr<Raster> matched = raster->Copy();
   std::vector<Variant> noData;

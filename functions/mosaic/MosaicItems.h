@@ -142,8 +142,8 @@ class MosaicItems {
   ComPtr<Raster> m_packingModel;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_samplesKeepClasses = false;
-  const int m_hostOptions = HostOptions::Current();  // for the functions of items
-  bool m_isBound = false;
+  const int m_hostOptions = HostOptions::Current();                     // for the functions of items
+  bool m_isBound = false;                                               // from then on, warnings are logged
   mutable std::vector<String> m_warnings;                               // collected until Bind ends
   mutable std::set<String, StringLess> m_reportedSubjects;              // subjects of earlier reports
   mutable std::map<String, ComparedItems, StringLess> m_comparedItems;  // by variable

@@ -301,7 +301,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     if (out.bandCount < 1) out.bandCount = out.firstSample->BandCount();
     if (!isGridStated) sampleExtent = grid.extent;
   }
-  out.noData = SelectNoData(out.noData, ListOf(out.bandCount, std::identity()));
+  out.noData = SelectNoData(out.noData, ListOf(out.bandCount, std::identity()));  // of all bands
   out.itemsShareReference = out.itemsShareReference || settings.itemsShareReference;
   if (const HRESULT result =
           AlignExtent(extent, cell, out.itemsShareReference ? &sampleExtent : nullptr, out.grid.reference);

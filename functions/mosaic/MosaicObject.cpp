@@ -281,7 +281,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
               const std::uint32_t argb = 0xFF000000 | colour;
               std::uint8_t* const start = pixels->Pixels(band) + std::int64_t{line} * pixels->Width();
               std::fill(start + first, start + end, shift < 32 ? static_cast<std::uint8_t>(argb >> shift) : 0);
-              pixels->Mask(band).SetValid(first, line, end - first, 1);
+              pixels->Mask(band).SetValid(first, line, end - first, /*height=*/1);
             }
           });
       return S_OK;
