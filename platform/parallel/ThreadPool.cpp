@@ -83,13 +83,13 @@ class ThreadPool {
   [[noreturn]] void WaitForWork() {
     std::unique_lock lock(m_mutex);
     while (true) {
-      const std::uint64_t seen = m_addedWorks;
+      const std::uint64_t knownWorks = m_addedWorks;
       const auto found = std::ranges::find_if(m_works, [](const SharedWork* work) { return work->missingHelpers > 0; });
       if (found != m_works.end()) {
         Help(**found, lock);
         continue;
       }
-      const auto isNew = [&] { return m_addedWorks != seen; };
+      const auto isNew = [&] { return m_addedWorks != knownWorks; };
       lock.unlock();
       const bool comesSoon = HappensSoon(isNew);
       lock.lock();
@@ -115,7 +115,7 @@ class ThreadPool {
   std::condition_variable m_workAdded, m_ended;
   std::vector<SharedWork*> m_works;
   std::atomic<std::uint64_t> m_addedWorks{0};
-  std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;
+  std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;  // idle threads wait for work: first awake, then asleep
 };
 
 // Never destroyed, because its threads run until the process ends. A forked process has none of them, and starts its

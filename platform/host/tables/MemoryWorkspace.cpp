@@ -30,7 +30,7 @@ class MemoryWorkspace final : public Object<IWorkspace, ITableRegistry> {
     return Guard([&] { m_tables.Add(View(name), known); });
   }
   HRESULT UnregisterTable(ITable* table) override {
-    return m_tables.Remove(static_cast<BasicTable*>(table)) ? S_OK : S_FALSE;  // its destructor may call this
+    return m_tables.Remove(static_cast<BasicTable*>(table)) ? S_OK : S_FALSE;  // no Query: called by its destructor
   }
 
  private:

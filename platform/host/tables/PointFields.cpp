@@ -9,10 +9,10 @@
 namespace tovi {
 
 ComPtr<ISpatialReference> ReferenceBeside(const std::string& file) {
-  const std::string beside = CPLResetExtension(file.c_str(), "prj");
+  const std::string projectionFile = CPLResetExtension(file.c_str(), "prj");
   VSIStatBufL state;
-  if (VSIStatL(beside.c_str(), &state) != 0) return nullptr;
-  CPLStringList lines(CSLLoad(beside.c_str()), TRUE);
+  if (VSIStatL(projectionFile.c_str(), &state) != 0) return nullptr;
+  CPLStringList lines(CSLLoad(projectionFile.c_str()), /*bTakeOwnership=*/TRUE);
   // gdalsrsinfo begins its output with an empty line.
   if (lines.size() > 0 && !*lines[0]) lines = CSLRemoveStrings(lines.StealList(), 0, 1, nullptr);
   OGRSpatialReference reference;

@@ -9,9 +9,9 @@ constexpr std::int16_t version = 1;
 
 HRESULT WriteRows(ITable* table, IStream* stream) {
   std::int64_t count = 0;
-  RETURN_IF_FAILED(table->RowCount(nullptr, &count));
+  RETURN_IF_FAILED(table->RowCount(/*filter=*/nullptr, &count));
   RETURN_IF_FAILED(Write(stream, count));
-  return ForEachRow(*table, nullptr, [&](IRow& next) -> HRESULT {
+  return ForEachRow(*table, /*filter=*/nullptr, [&](IRow& next) -> HRESULT {
     const ComPtr<Row> row = Query<Row>(&next);
     RETURN_IF_FAILED(Write(stream, row->identifier));
     for (const Variant& value : row->Values()) RETURN_IF_FAILED(WriteVariant(stream, value));
@@ -50,7 +50,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
   HRESULT get_Cursor(VARIANT_BOOL recycling, ICursor** out) override {
     *out = nullptr;
     RETURN_IF_FAILED(Load());
-    return m_table->Search(nullptr, recycling, out);
+    return m_table->Search(/*filter=*/nullptr, recycling, out);
   }
 
   HRESULT Create(IFields* fields) override {
@@ -92,11 +92,11 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
   }
   HRESULT Load(IStream* stream) override {
     return Guard([&]() -> HRESULT {
-      std::int16_t read = 0;
+      std::int16_t storedVersion = 0;
       const auto fields = Make<Fields>();
       RowMap rows;
-      RETURN_IF_FAILED(Read(stream, read));
-      if (read > version) return E_FAIL;
+      RETURN_IF_FAILED(Read(stream, storedVersion));
+      if (storedVersion > version) return E_FAIL;
       RETURN_IF_FAILED(fields->Load(stream));
       RETURN_IF_FAILED(ReadRows(*fields, stream, rows));
       SetTable(MakeMemoryTable(fields, /*name=*/{}, std::move(rows)));
@@ -108,7 +108,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
     return Guard([&]() -> HRESULT {
       const auto json = MakeJSONObject();
       String text;
-      RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
+      RETURN_IF_FAILED(SerializeJSONObject(/*options=*/nullptr, json));
       RETURN_IF_FAILED(TextOf(json.Query<IUnknown>(), text));
       RETURN_IF_FAILED(data->put_TypeName(TypeName().c_str()));
       return data->AddString(u"JSON", text.c_str());
@@ -121,7 +121,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       if (data->Find(u"JSON", &index) != S_OK) return E_FAIL;
       RETURN_IF_FAILED(data->GetString(index, &text));
       const auto json = ParseJSONObject(text);
-      return json ? DeserializeJSONObject(nullptr, json) : E_FAIL;
+      return json ? DeserializeJSONObject(/*options=*/nullptr, json) : E_FAIL;
     });
   }
   HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {

@@ -62,7 +62,7 @@ toviGeometryType TypeOfFirstShape(IJSONArray* features) {
 
 HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
   ComPtr<IJSONArray> list;
-  if (!TryGet(json, u"fields", list) && !features) return E_INVALIDARG;  // some other object
+  if (!TryGet(json, u"fields", list) && !features) return E_INVALIDARG;  // not a record set
   if (list) {
     for (const Variant& element : ElementsOf(list)) {
       Field field;

@@ -57,7 +57,7 @@ static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
     const std::int32_t field = isByDate && part.kind == Sql::Column ? table.TableFields()->IndexOf(part.text) : -1;
     if (field < 0 || (*table.TableFields())[field].type != toviFieldText) continue;
     ComPtr<ICursor> rows;
-    RETURN_IF_FAILED(table.Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table.Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     String text;
     for (ComPtr<IRow> row; text.empty() && rows->Next(&row) == S_OK;) {
       Variant value;

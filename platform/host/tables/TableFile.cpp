@@ -115,7 +115,7 @@ namespace fs = std::filesystem;
 
 GDALDriver* FeatureDriverFor(TextView path) {
   const GdalUse gdal;
-  const std::string extension = fs::path(ToNative(path)).extension().string();
+  const std::string extension = fs::path(ToNative(path)).extension().string();  // with the dot
   GDALDriverManager* const drivers = GetGDALDriverManager();
   // GDAL has two drivers for KML. The one that it would choose is a hundred times slower.
   if (GDALDriver* const plain = EQUAL(extension.c_str(), ".kml") ? drivers->GetDriverByName("KML") : nullptr)

@@ -57,7 +57,7 @@ HRESULT Split(std::string text, TextView path, Cells& out) {
   const char separator = FindSeparator(text);
   std::size_t end = 0;  // where the next character of a cell is written
   bool isQuoted = false, isNewCell = true;
-  for (std::size_t at = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; at < text.size(); ++at) {
+  for (std::size_t at = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; at < text.size(); ++at) {  // after a byte order mark
     const char c = text[at];
     if (c == '"' && (isQuoted || isNewCell)) {
       if (isQuoted && text[at + 1] == '"') text[end++] = text[++at];

@@ -83,21 +83,21 @@ enum class Result {
   Squared,
 };
 
-rstPixelType TypeOf(Result result, rstPixelType kept) {
-  const bool isSigned = kept == rstS8 || kept == rstS16 || kept == rstS32;
+rstPixelType TypeOf(Result result, rstPixelType type) {
+  const bool isSigned = type == rstS8 || type == rstS16 || type == rstS32;
   switch (result) {
-    case Result::Kept: return kept;
+    case Result::Kept: return type;
     case Result::Boolean: return rstU8;
-    case Result::Real: return kept == rstF32 || kept <= rstS16 ? rstF32 : rstF64;
+    case Result::Real: return type == rstF32 || type <= rstS16 ? rstF32 : rstF64;
     case Result::Huge: return rstF64;
-    case Result::Whole: return IsInteger(kept) ? kept : rstS32;
+    case Result::Whole: return IsInteger(type) ? type : rstS32;
     case Result::Absolute:
-      if (!isSigned) return kept;
+      if (!isSigned) return type;
       [[fallthrough]];
-    case Result::Signed: return !IsInteger(kept) ? kept : kept <= rstS8 ? rstS16 : kept <= rstS16 ? rstS32 : rstF64;
-    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;  // twice as many bits
+    case Result::Signed: return !IsInteger(type) ? type : type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64;
+    case Result::Squared: return type <= rstS16 ? static_cast<rstPixelType>(type + 2) : rstF64;  // twice as many bits
   }
-  return kept;
+  return type;
 }
 
 enum Traits {
@@ -190,13 +190,13 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
-  rstPixelType kept = rstUnknown;
+  rstPixelType commonType = rstUnknown;
   std::vector<Input*> valueRasters;  // without numbers, and without a condition or position
   for (std::size_t i = 0; i < m_operands.size(); ++i) {
     const rstPixelType type = std::max(m_operands[i].PixelType(), rstU8);  // smaller types are processed as bytes
     if (!IsReal(type)) return binding.Refuse(Args::Rasters, E_PIXEL_TYPE);
     if (i == 0 && m_operation->Is(FirstSelects)) continue;
-    kept = kept == rstUnknown ? type : CommonPixelType(kept, type);
+    commonType = commonType == rstUnknown ? type : CommonPixelType(commonType, type);
     if (!isConstant[i]) valueRasters.push_back(&m_operands[i]);
   }
   Input& first = m_operands.front();
@@ -222,7 +222,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     if (!PixelPrecision(pixels).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
   }
 
-  const rstPixelType result = TypeOf(m_operation->result, kept);
+  const rstPixelType result = TypeOf(m_operation->result, commonType);
   const bool isStep = binding.Part() == ExpressionPart::Step;
   m_range = QueryMinMax(!isStep ? result : m_operation->result == Result::Whole ? rstS32 : rstF64);
   const std::size_t firstChoice = m_operation->Is(FirstSelects) ? 1 : 0;
@@ -252,7 +252,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     for (const Input* choice : valueRasters) binding.WarnOfSpreadCounts(*choice);
   if (keepsKind) {
     const std::span choices = std::span(m_operands).subspan(firstChoice);
-    const bool isConditionPacked = m_operation->Is(FirstSelects) && PackingToUndo(*first.raster, 0);
+    const bool isConditionPacked = m_operation->Is(FirstSelects) && PackingToUndo(*first.raster, /*band=*/0);
     if (isConditionPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
     binding.KeepCommonFacts(choices);
   }

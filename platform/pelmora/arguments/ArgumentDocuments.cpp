@@ -150,7 +150,7 @@ static HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT&
 static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json,
                          IRasterFunctionTemplateMapper* mapper, Variant& out) {
   if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
-  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is no raster, and [] is an empty list
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is an error, and [] an empty list
   const bool isBlank = IsBlank(json) && !isRaster;
   if (json.vt == VT_NULL || IsCatalogReference(json) || (isBlank && json.vt == VT_BSTR)) {
     out = ValueFromJSON(json);

@@ -215,14 +215,14 @@ Variant ReadGeometryOf(const VARIANT& json, toviGeometryType type) {
 Variant ReadPoint(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryPoint);
-  const auto read = CoordinatesIn(ListText(value), 2);
+  const auto read = CoordinatesIn(ListText(value), /*count=*/2);
   return read ? Variant(MakePoint(read->numbers[0], read->numbers[1], read->reference)) : Variant();
 }
 
 Variant ReadExtent(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryEnvelope);
-  const auto read = CoordinatesIn(ListText(value), 4);
+  const auto read = CoordinatesIn(ListText(value), /*count=*/4);
   if (!read) return {};
   const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
   // Coordinates in another order would be a different place without any warning.
@@ -295,7 +295,7 @@ bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(
 // combines them. If the argument only accepts a list, images with one date each stay separate, too. With
 // `onlySingleTimes`, only files with a single time each form a series.
 bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
-  const bool takesOne = AcceptsSingleRaster(row);
+  const bool acceptsSingleRaster = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
   std::vector<const CubeInfo*> cubes;
@@ -304,7 +304,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = f
     ComPtr<Raster> part;
     if (Failed(OpenRaster(Variant(file), part)) || !infos.emplace_back(part->Slices())) return false;
     cubes.push_back(&infos.back()->cube);
-    if (!takesOne && part->SliceCount() < 2) return false;
+    if (!acceptsSingleRaster && part->SliceCount() < 2) return false;
     const Grid &partGrid = part->view.grid, &whole = joined->view.grid;
     return partGrid.columns == whole.columns && partGrid.rows == whole.rows && HaveCommonCells(partGrid, whole) &&
            std::fabs(partGrid.extent.xmin - whole.extent.xmin) < whole.CellWidth() / 2 &&

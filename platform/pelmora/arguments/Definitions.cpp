@@ -53,7 +53,7 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file,
                              const ArgumentRow& definition) {
-  if (dynamic_cast<const PathSearch*>(DataPlaces::Current())) return;
+  if (dynamic_cast<const PathSearch*>(DataPlaces::Current())) return;  // this only searches for paths
   Guard([&]() -> HRESULT {
     if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // set by the caller
     ComPtr<IJSONObject> found;

@@ -7,11 +7,9 @@
 
 namespace tovi {
 
-// The name of the argument that stores this text.
-inline constexpr const char16_t* cachedDefinitionName = u"JcdFileCachedAsString";
+inline constexpr const char16_t* cachedDefinitionName = u"JcdFileCachedAsString";  // the argument with this text
 
-// Reads the document from a file.
-HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out);
+HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out);  // reads the document from a file
 // Returns the document whose text is stored in the arguments; S_FALSE and null if there is none.
 HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject** out);
 // Reads a definition from an object, or from a text with its JSON or its path. S_FALSE and null if it is neither. If

@@ -28,7 +28,7 @@ static String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
 // Reports unknown names. Arguments accept values with any name from hosts, so a misspelt one would be ignored.
 static HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
                           BasicFunctionArguments& arguments) {
-  // Rows that depend on the values of other arguments, like the parameters of a Python class.
+  // Rows that depend on other arguments, like those of a Python class. Slow to get, so only if a name is unknown.
   std::vector<ArgumentRow> dependentRows;
   const auto isUnknown = [&](const NamedArgument& argument) {
     const auto isMissingIn = [&](std::span<const ArgumentRow> rows) {

@@ -74,8 +74,7 @@ struct IFunctionRasterDatasetName : Interface<> {
 
 inline constexpr GUID CLSID_FunctionRasterDatasetName = "EB07E8CC-EE78-438A-A2C1-BA80455ACB02"_guid;
 
-// Passes on its input unchanged.
-inline constexpr GUID CLSID_IdentityFunction = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid;
+inline constexpr GUID CLSID_IdentityFunction = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid;  // passes on its input
 
 // Creates a dataset from a function and its arguments.
 HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out,

@@ -31,7 +31,7 @@ struct OpenedInput {
 thread_local int depth = 0;
 thread_local std::map<InputKey, OpenedInput> opened;
 thread_local std::map<String, ComPtr<Raster>> chains;  // by a digest of their contents
-thread_local std::int64_t openings = 0;
+thread_local std::int64_t openings = 0;                // the serial number of the last opening
 thread_local std::map<InputKey, ComPtr<ITable>> tables;
 
 // A document contains a separate name object for each use of a file, so files are compared by their paths.

@@ -35,7 +35,7 @@ static HRESULT OpenAttachment(IPropertySet& location, ComPtr<Raster>& out) {
   const auto rows = Make<IdentifierSet>();
   rows->values.insert(row);
   RETURN_IF_FAILED(table->get_AttachmentManager(&manager));
-  RETURN_IF_FAILED(manager->GetAttachments(rows, VARIANT_FALSE, &attachments));
+  RETURN_IF_FAILED(manager->GetAttachments(rows, /*informationOnly=*/VARIANT_FALSE, &attachments));
   for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) {
     std::int64_t identifier = 0;
     BString path;
@@ -77,7 +77,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     return OpenFunction(parts, out);
   }
   if (const auto function = Query<ILibraryFunction>(object))
-    return OpenFunction({Query<IRasterFunction>(object), function->Arguments(), {}}, out);
+    return OpenFunction({Query<IRasterFunction>(object), function->Arguments(), /*properties=*/{}}, out);
   if (const auto array = Query<IArray>(object)) {
     ComPtr<IUnknown> first;
     RETURN_IF_FAILED(array->get_Element(0, &first));

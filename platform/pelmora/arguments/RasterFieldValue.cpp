@@ -5,8 +5,7 @@
 namespace tovi {
 namespace {
 
-// By document version. Older documents cannot contain the class.
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};  // by document version; -1: cannot be stored
 constexpr PersistedClass about{CLSID_RasterFieldValue, u"RasterFieldValue", versions};
 
 class RasterFieldValue final : public Persisted<IRasterFieldValue> {

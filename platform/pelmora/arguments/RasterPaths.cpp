@@ -20,7 +20,7 @@ namespace tovi {
 static bool IsPlacedByGdal(const CubeFile& file) {
   ComPtr<BasicRasterDataset> layer;
   const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
-                        IsEmpty(layer->FullRaster()->BandProperty(c_name_IsUnplaced, 0));
+                        IsEmpty(layer->FullRaster()->BandProperty(c_name_IsUnplaced, /*band=*/0));
   if (!layer) ClearErrors();
   return isPlaced;
 }
@@ -63,7 +63,7 @@ static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPt
 static HRESULT RejectIncompleteName(const String& path) {
   const TextView file = ContainerOf(path), item = TextView(path).substr(std::min(file.size() + 1, path.size()));
   std::shared_ptr<const CubeFile> whole;
-  if (item.empty() || Failed(CubeFile::Open(String(file), {}, whole)) || whole->Info().SliceCount() == 0) {
+  if (item.empty() || Failed(CubeFile::Open(String(file), /*options=*/{}, whole)) || whole->Info().SliceCount() == 0) {
     ClearErrors();
     return S_FALSE;
   }

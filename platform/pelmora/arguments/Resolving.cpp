@@ -162,7 +162,7 @@ std::optional<FieldReference> ParseFieldReference(TextView text) {
   if (!IsField(text)) return std::nullopt;
   text.remove_prefix(fieldPrefix.size());
   const std::size_t open = text.find(u'['), close = open == TextView::npos ? open : text.find(u']', open);
-  if (open == 0 || open == TextView::npos) return FieldReference{String(text), {}, false};
+  if (open == 0 || open == TextView::npos) return FieldReference{String(text), /*key=*/{}, /*collects=*/false};
   return FieldReference{String(text.substr(0, open)), String(text.substr(open + 1, close - open - 1)),
                         close == open + 1};
 }
@@ -170,7 +170,7 @@ std::optional<FieldReference> ParseFieldReference(TextView text) {
 Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row) {
   Variant stored;
   arguments.GetValue(name, &stored);
-  return ValueSource{row, nullptr}.ReferredBy(stored);
+  return ValueSource{row, /*properties=*/nullptr}.ReferredBy(stored);
 }
 
 void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,

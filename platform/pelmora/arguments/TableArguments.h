@@ -10,8 +10,7 @@ HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const Argument
 
 namespace detail {
 
-// The argument under which the rows are stored.
-inline constexpr const char16_t* storedRowsName = u"AttributeTableAsRecordSet";
+inline constexpr const char16_t* storedRowsName = u"AttributeTableAsRecordSet";  // the argument with the rows
 HRESULT AddStoredRows(const char16_t* table, NamedValues& values);
 
 }  // namespace detail

@@ -125,7 +125,7 @@ HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, 
   for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, ApplyFunction(part, raster)));
-  return AddInput(name, *raster, {}, out);
+  return AddInput(name, *raster, /*options=*/{}, out);
 }
 
 MergeRules BoundInputs::RulesOfSlices() const {
@@ -153,7 +153,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   const MergeRules rules = RulesOfSlices();
   m_commonSlices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_commonSlices->cube.variables.empty())
-    return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
+    return Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
   Warn(DescribeUnmatchedSlices(cubes, rules, m_commonSlices->cube));
   if (const auto [names, raster] = FindMissingVariables(cubes, rules); !names.empty())
     Warn(u"Variables that not all rasters have are left out: " + JoinNames(names) + u'.' +
@@ -183,7 +183,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   // Pixels of one image stay on its grid, with its own transform, which is more precise than control points.
   if (LieOnOneImage(rasters)) return S_OK;
   for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // other objects may share this raster
-  RETURN_IF_FAILED(Check(nullptr, ShareTerrain(rasters)));
+  RETURN_IF_FAILED(Check(/*argument=*/nullptr, ShareTerrain(rasters)));
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;

@@ -37,7 +37,7 @@ HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size
                           const ComPtr<IRasterStatistics>& range) {
   constexpr std::int32_t minimumMaximumStretch = 5;  // StretchType of StretchFunction
   ComPtr<IRasterStatistics> shown = range;
-  std::optional<PixelRange> scale = DeclaredBlackToWhite(*values.raster, 0);
+  std::optional<PixelRange> scale = DeclaredBlackToWhite(*values.raster, /*band=*/0);
   // A function that declares the display range 0 to 255 may also declare a smaller range of possible results, as
   // statistics with the skip factor 0.
   if (BandStatistics possible;

@@ -72,7 +72,7 @@ HRESULT DescribedOutput::UseSlicesOfOtherInputs(const Input& described) {
 
 HRESULT DescribedOutput::Describe(const Output& output) {
   if (!output.grid) return Refuse(/*argument=*/nullptr, E_INVALIDARG);
-  return Describe(nullptr, MakeEnvelope(output.grid->extent, output.grid->reference), output);
+  return Describe(/*like=*/nullptr, MakeEnvelope(output.grid->extent, output.grid->reference), output);
 }
 
 HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {

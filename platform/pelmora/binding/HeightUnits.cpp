@@ -31,19 +31,19 @@ static HRESULT Convert(const Binding& binding, const char16_t* argument, double 
   });
   if (!IsLength(wantedUnit)) return S_OK;
   const Variant givenFactor = binding.arguments.Value(u"ZFactor");
-  const double chosen = IsEmpty(givenFactor) ? 1 : To<double>(givenFactor);
+  const double chosenFactor = IsEmpty(givenFactor) ? 1 : To<double>(givenFactor);
   if (differing == units.end()) {
     if (IsEmpty(givenFactor) && std::ranges::none_of(units, NamesUnit)) WarnOfAssumedUnit(binding, wantedUnit);
     return S_OK;
   }
   const std::int32_t unit = StringToToviUnits(*differing);
-  const double fitting = SizeOfUnit(unit) / SizeOfUnit(wantedUnit);
-  if (IsOne(chosen))
+  const double fittingFactor = SizeOfUnit(unit) / SizeOfUnit(wantedUnit);
+  if (IsOne(chosenFactor))
     return binding.Check(
         argument, ApplyFunction({u"UnitConversionFunction", {{u"Raster", heights}, {u"ToUnit", wantedUnit}}}, out));
-  if (std::fabs(chosen / fitting - 1) > 0.01)
+  if (std::fabs(chosenFactor / fittingFactor - 1) > 0.01)
     binding.Warn(FormatString(u"The heights are in %s and the map in %s. Set ZFactor=%.6g to convert them, not %.6g.",
-                              SymbolOfUnit(unit), SymbolOfUnit(wantedUnit), fitting, chosen));
+                              SymbolOfUnit(unit), SymbolOfUnit(wantedUnit), fittingFactor, chosenFactor));
   return S_OK;
 }
 

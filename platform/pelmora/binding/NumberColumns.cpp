@@ -24,7 +24,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
 
   constexpr std::int64_t rowsToSearch = 100'000;
   constexpr double infinity = std::numeric_limits<double>::infinity();
-  std::int64_t count = 0, numbers = 0, words = 0;
+  std::int64_t count = 0, numbers = 0, words = 0;  // rows, and those with a number or another text
   double lowest = infinity, secondLowest = infinity;
   String word;
   bool areWhole = true;

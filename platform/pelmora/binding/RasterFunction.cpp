@@ -129,7 +129,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindR
     void* typed = nullptr;
     if (values && m_about.arguments != GUID()) {
       if (Failed(values->QueryInterface(m_about.arguments, &typed))) return ChainError(E_INVALIDARG, m_name, {});
-      static_cast<IUnknown*>(typed)->Release();
+      static_cast<IUnknown*>(typed)->Release();  // the interface only has to exist
     } else if (!values) {
       if (!arguments || m_about.arguments != GUID()) return ChainError(E_INVALIDARG, m_name, {});
       values = Make<BasicFunctionArguments>(bareArguments);
@@ -152,7 +152,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindR
       bound = m_about.make();
       HRESULT result = attempt->CheckGeoreferences(bound->Bind(*attempt));
       if (Succeeded(result) && !attempt->info)
-        result = attempt->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
+        result = attempt->Refuse(/*argument=*/nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
       if (Failed(result)) out.info = attempt->infoAfterFailure;
       return result;
     };
