@@ -35,7 +35,7 @@ PartCache::PartCache() : m_pool(SharedPool()) {}
 
 PartCache::~PartCache() {
   const std::lock_guard lock(m_pool->mutex);
-  auto position = m_pool->positions.lower_bound({this, 0});
+  auto position = m_pool->positions.lower_bound({this, /*number=*/0});
   while (position != m_pool->positions.end() && position->first.first == this) m_pool->Drop((position++)->second);
 }
 

@@ -20,7 +20,7 @@ class ThreadLimit : NotCopied {
   ~ThreadLimit();
 
  private:
-  std::int32_t m_before;
+  std::int32_t m_before;  // the outer limit
 };
 // Returns how many of the wanted threads are allowed; 1 inside a read if the host itself reads in parallel.
 std::int32_t AllowedThreads(std::int32_t wanted) noexcept;

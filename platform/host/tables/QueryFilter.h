@@ -46,8 +46,7 @@ HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out
 struct IQueryFilter : Interface<> {
   static constexpr GUID iid = "FDFEBD93-ED75-11D0-9A95-080009EC734B"_guid;
   virtual HRESULT AddField(const char16_t* name) = 0;
-  virtual HRESULT get_SubFields(BSTR* out) = 0;
-  // fields that the caller needs; rows have all fields anyway
+  virtual HRESULT get_SubFields(BSTR* out) = 0;  // fields that the caller needs; rows have all fields anyway
   virtual HRESULT put_SubFields(const char16_t* names) = 0;
   virtual HRESULT get_WhereClause(BSTR* out) = 0;
   virtual HRESULT put_WhereClause(const char16_t* clause) = 0;

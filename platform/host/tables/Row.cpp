@@ -25,7 +25,7 @@ void Row::Clear() { SetRow(-1, std::make_shared<RowValues>(static_cast<std::size
 
 void Row::SetRow(std::int64_t id, const std::shared_ptr<const RowValues>& values) {
   identifier = id;
-  m_values = std::const_pointer_cast<RowValues>(values);
+  m_values = std::const_pointer_cast<RowValues>(values);  // Put copies them if they are shared
 }
 
 HRESULT Row::CopyValuesOf(Row& source) {

@@ -10,7 +10,7 @@ namespace {
 
 // ---- types
 
-enum class Type { None, Number, Text, Date, Other };
+enum class Type { None, Number, Text, Date, Other };  // None: of null, or of a value with unsuitable parts
 
 Type TypeOf(toviFieldType type) {
   if (IsNumeric(type)) return Type::Number;

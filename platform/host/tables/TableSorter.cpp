@@ -55,7 +55,7 @@ void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
 // If the callback computes sort keys, replaces the values by these.
 HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, ITableSortValueCallBack* values,
                  std::vector<SortedRow>& rows) {
-  std::int32_t type = VT_I4, size = 4;
+  std::int32_t type = VT_I4, size = 4;  // of a key, in bytes
   const HRESULT described = values ? values->DescribeSortValue(&fields[field], &type, &size) : S_FALSE;
   RETURN_IF_FAILED(described);
   if (described != S_OK) return S_OK;

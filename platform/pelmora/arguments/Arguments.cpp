@@ -83,7 +83,7 @@ Variant BasicFunctionArguments::Value(TextView name) const {
 
 Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
   std::optional<Variant> stored = Stored(row.name);
-  if (!stored && row.alias) stored = m_values.Find(row.alias);
+  if (!stored && row.alias) stored = m_values.Find(row.alias);  // the class's table may not have the row
   return stored ? EffectiveValueOf(*stored, &row) : Variant();
 }
 

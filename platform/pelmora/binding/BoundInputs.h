@@ -92,8 +92,9 @@ class BoundInputs : public BoundArguments {
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   mutable std::vector<ComPtr<Raster>> m_openedRasters;             // also those opened after Describe
   mutable std::set<const BasicRasterDataset*> m_constantDatasets;  // of inputs that are numbers
-  mutable bool m_hasMask = false, m_needsUnpacked = false;
-  bool m_sharesGrid = false;
+  mutable bool m_hasMask = false;                                  // an input only decides which pixels are valid
+  mutable bool m_needsUnpacked = false;                            // RequireUnpacked was called
+  bool m_sharesGrid = false;                                       // ShareGrid was called
   ComPtr<MultidimensionalInfo> m_commonSlices;  // of all inputs; null if the output has those of the described input
 
  private:

@@ -98,9 +98,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   mutable NarrowType m_typeBeforeWidening;      // rstUnknown if RequestWiderType was not called
   bool m_givesFractionsToFloatReaders = false;  // although the output's type is an integer
   Output m_output;                              // of the last Describe
-  KeptUnit m_keptUnit;
-  bool m_isDescribedByInput = false;  // and not by a raster info
-  bool m_hasOwnGrid = false;          // the output's cells are not those of the described input
+  KeptUnit m_keptUnit;                          // by KeepCommonUnit
+  bool m_isDescribedByInput = false;            // and not by a raster info
+  bool m_hasOwnGrid = false;                    // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
   mutable ComPtr<Raster> m_averagedDirections;
 

@@ -92,9 +92,9 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
   std::vector<String> texts;
   BString name;
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
-  const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
+  const String assumed = m_haveOneReference ? u"that of the others" : String(name.Text());
   for (const RasterWithoutReference& other : m_rastersWithoutReference)
-    if (m_reference) texts.push_back(DescribeMissingReference(*other.raster, u"so " + taken + u" is assumed"));
+    if (m_reference) texts.push_back(DescribeMissingReference(*other.raster, u"so " + assumed + u" is assumed"));
   return texts;
 }
 

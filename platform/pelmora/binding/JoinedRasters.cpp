@@ -40,7 +40,7 @@ static void ClearIfDifferent(const BandFacts& other, BandFacts& common, Members.
 // Reduces `common` to the facts that also hold for the other band. A missing colour or name is no contradiction, but a
 // missing calibration is. Returns whether the other band has a name or a wavelength that was unknown before.
 static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
-  bool isNew = false;
+  bool hasNewFact = false;
   const Packing packing = common.packing.value_or(Packing());
   const bool scalesDiffer = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
   if (common.packing != other.packing || (scalesDiffer && !packing.NeedsUnpacking())) common.packing.reset();
@@ -56,10 +56,10 @@ static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   // A band that is bad in one raster has bad pixels in the joined one.
   if (other.isBad.value_or(false)) common.isBad = true;
   for (const auto name : {&BandFacts::name, &BandFacts::productBand})
-    isNew = CopyIfUnknown(other.*name, common.*name) || isNew;
+    hasNewFact = CopyIfUnknown(other.*name, common.*name) || hasNewFact;
   for (const auto wavelength : {&BandFacts::wavelength, &BandFacts::wavelengthMin, &BandFacts::wavelengthMax})
-    isNew = CopyIfUnknown(other.*wavelength, common.*wavelength) || isNew;
-  return isNew;
+    hasNewFact = CopyIfUnknown(other.*wavelength, common.*wavelength) || hasNewFact;
+  return hasNewFact;
 }
 
 bool JoinedFacts::HaveSameUnits() const {

@@ -80,7 +80,7 @@ class OutputFacts {
   std::vector<ComPtr<Raster>> m_otherSourcesOfPixels;  // besides the described input
   std::vector<String> m_lostClassWarnings;             // about names and colours that the inputs do not share
   bool m_hasForgottenClasses = false;
-  std::span<const AttributeGroup> m_untrueVariableAttributes;
+  std::span<const AttributeGroup> m_untrueVariableAttributes;  // which RemoveVariableAttributes has removed
 };
 
 }  // namespace tovi

@@ -47,9 +47,9 @@ class PreparedBind {
   ComPtr<IUnknown> m_arguments;
   Forgetting m_forgetting;
   bool m_hasGivenUp = false;
-  std::uint64_t m_changeCount = 0;
+  std::uint64_t m_changeCount = 0;         // of m_function, when the Bind was prepared
   BasicFunction::BindResult m_bindResult;  // after PutInPlace, the replaced one, whose files are closed at the end
-  std::vector<Copied> m_copied;
+  std::vector<Copied> m_copied;            // functions among the arguments
 };
 
 }  // namespace tovi
