@@ -42,7 +42,8 @@ ItemCollections::Collection& ItemCollections::FindOrAdd(const String& name, cons
             IntersectAreas(collection.footprint, footprint));
   };
   const auto found = std::find_if(m_collections.begin(), m_collections.end(), isSame);
-  return found != m_collections.end() ? *found : m_collections.emplace_back(Collection{name, footprint, {}, {}, {}});
+  return found != m_collections.end() ? *found
+                                      : m_collections.emplace_back(Collection{.name = name, .footprint = footprint});
 }
 
 HRESULT ItemCollections::MakeArguments(ComPtr<IRasterFunctionArguments>& out) const {
@@ -99,7 +100,7 @@ HRESULT ItemCollections::MakeRaster(Collection& collection, const std::vector<co
   std::vector<Variant> rasters;
   for (const Collection* part : parts) {
     rasters.insert(rasters.end(), part->rasters.begin(), part->rasters.end());
-    if (part->tags.size() != part->rasters.size()) continue;
+    if (part->tags.size() != part->rasters.size()) continue;  // some have no tag
     for (std::size_t i = 0; i < part->tags.size(); ++i)
       RETURN_IF_FAILED(collection.arguments->PutValue(part->tags[i].c_str(), part->rasters[i]));
   }

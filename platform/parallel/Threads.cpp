@@ -62,8 +62,8 @@ Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool 
 
 using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
 
-// Splits the range into at most `mostParts` parts, which at most `mostThreads` threads take one after the other. Each
-// part may use `threadsOfEach` threads itself.
+// Splits the range at multiples of `step` into at most `mostParts` parts, which at most `mostThreads` threads take one
+// after the other. Each part may use `threadsOfEach` threads itself.
 HRESULT DistributeParts(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts,
                         PartBody body, std::int32_t threadsOfEach = 1) {
   if (count <= 0) return S_OK;

@@ -39,8 +39,8 @@ class ModelCheck {
         m_categoryCount(NumbersOf(model["cat_map"]).size()),
         m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
         m_indexesAllVariables(static_cast<int>(model["global_var_idx"]) != 0 || m_usedVariables.empty()) {
-    m_isValid = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
-    if (m_isValid) m_types.pop_back();  // the type of the response
+    m_isValid = static_cast<int>(model["format"]) >= 3 && !m_types.empty();  // 3: written by OpenCV 3 or later
+    if (m_isValid) m_types.pop_back();                                       // the type of the response
     for (const int chosen : m_usedVariables) m_isValid = m_isValid && IsIndexOf(chosen, m_types);
     const cv::FileNode trees = model["trees"];
     for (const cv::FileNode& tree : trees) m_isValid = m_isValid && IsTree(tree["nodes"]);
@@ -135,15 +135,15 @@ HRESULT Forest::ReadTrees() {
     std::int32_t index, depth;
   };
   for (const std::int32_t root : m_model->getRoots()) {
-    Tree tree{static_cast<std::int32_t>(m_left.size()), 0};
-    std::vector<NodeToRead> queue{{root, 0}};
+    Tree tree{.root = static_cast<std::int32_t>(m_left.size()), .depth = 0};
+    std::vector<NodeToRead> queue{{.index = root, .depth = 0}};
     for (std::size_t i = 0; i < queue.size(); ++i) {
       const auto [index, depth] = queue[i];
       if (!isIndexOf(index, nodes) || queue.size() > nodes.size()) return E_FAIL;
       const cv::ml::DTrees::Node& node = nodes[static_cast<std::size_t>(index)];
       const std::int32_t newIndex = tree.root + static_cast<std::int32_t>(i);
       tree.depth = std::max(tree.depth, depth);
-      if (node.split < 0) {
+      if (node.split < 0) {  // a leaf
         if (isClassifier) {
           if (node.classIdx < 0 || node.classIdx > std::numeric_limits<std::uint16_t>::max()) return E_FAIL;
           const auto label = static_cast<std::size_t>(node.classIdx);
@@ -167,7 +167,7 @@ HRESULT Forest::ReadTrees() {
 }
 
 void Forest::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
-  if (m_trees.empty()) {
+  if (m_trees.empty()) {  // OpenCV evaluates the model
     cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
     for (int i = 0; i < rows.rows; ++i)
       for (int v = 0; v < m_variableCount; ++v) {
@@ -213,7 +213,7 @@ void Forest::VisitLeaves(const Tree& tree, const std::uint32_t* samples, std::in
   const std::uint32_t* const left = m_left.data();
   for (std::int64_t first = 0; first < count; first += groupSize) {
     const std::uint32_t* const groupValues = samples + first * m_variableCount;
-    std::uint32_t at[groupSize], moves = 1;
+    std::uint32_t at[groupSize], moves = 1;  // the node of each sample; 0 after all have reached their leaves
     std::fill_n(at, groupSize, static_cast<std::uint32_t>(tree.root));
     const auto next = [&](std::uint32_t i) {
       const Node& node = nodes[at[i]];

@@ -22,7 +22,7 @@ bool CopyParts(const ComPtr<Holder>& holder, FunctionParts& out) {
 
 // Returns the objects that an object contains.
 Objects MembersOf(IUnknown* object) {
-  const auto raster = Query<Raster>(object);
+  const auto raster = Query<Raster>(object);  // contains its datasets, which contain the function
   if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
     return {ComPtr<IUnknown>(parts.function), parts.arguments};
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {

@@ -13,7 +13,7 @@ namespace tovi {
 static String FolderForCaches() {
   const char* const caches = std::getenv("XDG_CACHE_HOME");
   const char* const home = std::getenv("HOME");
-  if (caches && *caches == '/') return JoinPath(FromFileName(caches), u"quarnel");
+  if (caches && *caches == '/') return JoinPath(FromFileName(caches), u"quarnel");  // XDG ignores relative paths
   return home && *home == '/' ? JoinPath(FromFileName(home), u".cache/quarnel") : JoinPath(TempFolder(), u"quarnel");
 }
 

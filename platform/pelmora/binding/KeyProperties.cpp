@@ -17,7 +17,7 @@ std::vector<BandFacts> StatedFacts(const Raster& raster) {
     const auto count = std::ssize(all);
     BandFacts& facts = all.emplace_back(raster.view.slicesAreFixed ? raster.FactsOf(static_cast<std::int32_t>(count))
                                                                    : band.dataset->FactsOf(band.index));
-    if (facts.name == FormatString(u"Band_%ld", count + 1)) facts.name.clear();
+    if (facts.name == FormatString(u"Band_%ld", count + 1)) facts.name.clear();  // a default name
   }
   return all;
 }

@@ -205,9 +205,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   rstPixelType m_requestedOrChosenType, m_requestedType;  // Bind chooses a type if the host has not requested one
   ExpressionPart m_expressionPart = ExpressionPart::None;
   bool m_isInnerFunction = false;
-  std::atomic<int> m_hostOptions{0};  // HostOptions of all Binds
-  std::atomic<std::int16_t> m_resampling{resamplingUndecided};
-  std::atomic<std::int32_t> m_invalidProperties{0};
+  std::atomic<int> m_hostOptions{0};                            // HostOptions of all Binds
+  std::atomic<std::int16_t> m_resampling{resamplingUndecided};  // whether the host wants the reader's grid
+  std::atomic<std::int32_t> m_invalidProperties{0};             // InvalidDatasetProperties
   ComPtr<IUnknown> m_arguments;
   BindResult m_bindResult;
   std::atomic<bool> m_mayBeRead{false};  // by other threads, because it has been bound before
