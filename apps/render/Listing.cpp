@@ -90,7 +90,7 @@ static void ListVariables(IRasterFunctionTemplate& functionTemplate) {
 }
 
 void ListFunctions() {
-  for (const NamedFunction& each : AllFunctions()) std::printf("%-28s %s\n", each.name.c_str(), each.Help().c_str());
+  for (const NamedFunction& each : AllFunctions()) std::printf("%-28s %s\n", each.name.c_str(), each.Summary().c_str());
 }
 
 void ListArguments(const std::string& function) {

@@ -238,7 +238,7 @@ constexpr FunctionClass about{
     .name = u"KauthThomasFunction",
     .title = u"Tasseled Cap Function",
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
-    .help = u"Tasseled cap: brightness, greenness and wetness of satellite images.",
+    .help = u"Tasseled cap: brightness, greenness, wetness, then unnamed components.",
     .readsJsonAsRasters = true,
     .firstDocumentVersion = 5,
     .pixelType = rstF32,

@@ -111,7 +111,9 @@ constexpr FunctionClass about{
     .name = u"CCDCFunction",
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
-    .help = u"Models of land changes in a time series; DetectChange finds the dates.",
+    .help =
+        u"Models of land changes in a time series; DetectChange finds the dates.\n"
+        u"A .nc file has, per date and input band: slope per day, intercept, 3 pairs of sine and cosine, RMSE.",
     .firstDocumentVersion = 11,
     .inputPropertiesNotPassedOn = bandDescriptions,
 };

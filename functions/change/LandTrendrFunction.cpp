@@ -121,7 +121,10 @@ constexpr FunctionClass about{
     .description =
         u"Evaluates changes in pixel values over time using the Landsat-based detection of trends in "
         u"disturbance and recovery method.",
-    .help = u"Models of lasting changes in a yearly series; DetectChange dates them.",
+    .help =
+        u"Models of lasting changes in a yearly series; DetectChange dates them.\n"
+        u"For each year and input band, the output has slope per year, intercept, fitted value, RMSE and change "
+        u"in the segment. Write a .nc file, because a .tif has only one year.",
     .firstDocumentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
     .inputPropertiesNotPassedOn = bandDescriptions,

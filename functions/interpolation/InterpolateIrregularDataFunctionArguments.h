@@ -28,7 +28,8 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
       toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear, .choices = interpolationMethods,
       .settersAcceptAnyNumber = true,
       .help =
-          u"The interpolation method. Outside the convex hull of the points, Linear and NaturalNeighbor give NoData.")
+          u"Linear and NaturalNeighbor fill the convex hull of the points. Nearest and InverseDistance also fill its "
+          u"surroundings, up to Radius. CellMean and CellMedian only fill pixels with points.")
   ARGUMENT(String, ValueField, .acceptsCatalogFields = false, .need = Need::Depends,
            .help = u"The field with the values. Default: the heights (Z) of the points.")
   ARGUMENT_WITHOUT_ACCESSORS(

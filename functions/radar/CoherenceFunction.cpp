@@ -198,7 +198,7 @@ constexpr FunctionClass about{
     .clsid = "F410F094-C099-435A-A05F-FBEAEA311876"_guid,
     .name = u"CoherenceFunction",
     .description = u"Compute Coherence of 2 SAR images.",
-    .help = u"Coherence of two radar images (InSAR): how stable their phase is.",
+    .help = u"Coherence of two radar images (InSAR), from 0 to 1 (stable phase).",
     .firstDocumentVersion = 11,
 };
 

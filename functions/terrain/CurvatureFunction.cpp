@@ -25,8 +25,8 @@ struct ICurvatureFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
            .codeIfAbsent = S_OK,
            .help =
-               u"The direction in which curvature is measured: overall (Standard), along the slope (Profile) or across "
-               u"it (Planform), in hundredths. On a dome, Standard and Planform are positive, and Profile is negative.")
+               u"100 times the second derivative of the heights, per map unit: overall (Standard), along the slope "
+               u"(Profile) or across it (Planform). On a dome, Standard and Planform are positive, Profile negative.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help =
                u"Factor that converts the heights to the unit of the cell size. 1 converts them from the unit that the "

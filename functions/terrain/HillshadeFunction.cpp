@@ -103,7 +103,7 @@ constexpr FunctionClass about{
     .description =
         u"Generates a grayscale model of a terrain with the sun's relative position taken into account for "
         u"shading the terrain.",
-    .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
+    .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.\nValues are from 0 (dark) to 255.",
     .arguments = IHillshadeFunctionArguments::iid,
     .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Processed,

@@ -1,5 +1,4 @@
-// The slope aspect index: slope and aspect of a surface in one number, 0xFF00AASS. SS is 0 for flat and 255 for
-// vertical ground; AA is 0 for north and counts clockwise.
+// The slope aspect index: slope and aspect of a surface in one number, 0xFF00AASS.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeScaling.h"
@@ -68,7 +67,7 @@ constexpr FunctionClass about{
     .clsid = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid,
     .name = u"SAIFunction",
     .description = u"Compute Slope Aspect Index (SAI).",
-    .help = u"Slope and aspect packed into one number, from a DEM.",
+    .help = u"Slope and aspect of a DEM in one number.\nLowest byte: slope × 255 / 90; next byte: aspect × 255 / 360.",
     .inputPropertiesNotPassedOn = imageDescriptions,
     .isListedForUsers = false,
 };

@@ -15,8 +15,8 @@ inline constexpr Choice slopeTypes[] = {
     {u"Degrees", toviSlopeDegrees}, {u"PercentRise", toviSlopePercentRise}, {u"Scaled", toviSlopeScaled}};
 
 inline constexpr const char16_t* helpOfSlopingHeights =
-    u"A DEM. Only its first band is used. If one neighbour of a pixel is NoData, its height is estimated from the "
-    u"others. If it is a diagonal neighbour, the slope is up to a sixth off, and the direction up to 10 degrees.";
+    u"A DEM. Only its first band is used. The outermost pixels of the output are NoData. A single neighbour that is "
+    u"NoData is estimated. If it is a diagonal one, the slope is up to a sixth off, the direction up to 10 degrees.";
 
 inline constexpr const char16_t* helpOfZFactor =
     u"Factor for the heights. 1 converts heights to the unit of the map. Heights without a unit are assumed to have "

@@ -6,11 +6,12 @@
 
 namespace tovi {
 
-inline constexpr Choice trendRegressionTypes[] = {{u"Linear", toviTrendLinear},
-                                                  {u"Harmonic", toviTrendHarmonic},
-                                                  {u"Polynomial", toviTrendPolynomial},
-                                                  {u"MannKendall", toviTrendMannKendall},
-                                                  {u"SeasonalMannKendall", toviTrendSeasonalMannKendall}};
+inline constexpr Choice trendRegressionTypes[] = {
+    {u"Linear", toviTrendLinear, u"slope, intercept, RMSE"},
+    {u"Harmonic", toviTrendHarmonic, u"slope, intercept, a sine and a cosine per wave, RMSE"},
+    {u"Polynomial", toviTrendPolynomial, u"coefficients from the highest power down, RMSE"},
+    {u"MannKendall", toviTrendMannKendall, u"Sen's slope, p-value, score, variance of the score, z-score"},
+    {u"SeasonalMannKendall", toviTrendSeasonalMannKendall, u"the same as MannKendall"}};
 
 struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0F082468-A450-471E-BCFA-28B25E3BE908"_guid;
@@ -23,8 +24,8 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .settersAcceptAnyNumber = true,
       .codeIfAbsent = S_OK,
       .help =
-          u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "
-          u"Seasons distort a linear trend unless the series covers whole years; Harmonic separates them.")
+          u"The model of each pixel's series, or a Mann-Kendall test of whether it rises or falls. Seasons distort "
+          u"a linear trend unless the series covers whole years; Harmonic separates them. Each gives these bands.")
   ARGUMENT(String, DimensionName, .help = u"The dimension along which the trend runs. Default: the first one.")
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")

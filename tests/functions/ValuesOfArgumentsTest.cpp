@@ -245,12 +245,12 @@ TEST_P(ArgumentsOf, ApplyTheNumbersOfOneBandToAll) {
 
 // ---- documentation of arguments
 
-// The sentence must fit into a line of `render --list`, together with the function's name.
+// The summary must fit into a line of `render --list`, together with the function's name.
 TEST_P(ArgumentsOf, HaveADescription) {
   const auto found = render::FindFunction(GetParam().function);
   constexpr std::size_t longest = 71;
-  const String help = FromUtf8(found->Help());
-  EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
+  const String summary = FromUtf8(found->Summary());
+  EXPECT_TRUE(summary.ends_with(u'.') && summary.size() <= longest) << found->Summary() << ": .help = u\"…\"";
   std::set<std::pair<String, std::array<std::int32_t, 8>>> sentences;  // with the choices for which they apply
   for (const ArgumentRow* row : found->Rows()) {
     if (row->hasNoEffect) continue;

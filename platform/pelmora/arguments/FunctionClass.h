@@ -33,7 +33,7 @@ struct FunctionClass {
   const char16_t* name;             // "SlopeFunction"
   const char16_t* title = nullptr;  // null: "Slope Function"
   const char16_t* description;
-  const char16_t* help = nullptr;  // one line about what it does, with the words that users search for
+  const char16_t* help = nullptr;  // what it does, in one line with the words that users search for; then details
   // By default, creates the class that the FunctionEntry names (ObjectMap.h).
   std::unique_ptr<RasterFunction> (*make)() = nullptr;
   // The interface that its arguments must implement. By default, it is the first interface of its class of arguments.

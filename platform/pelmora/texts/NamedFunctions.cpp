@@ -134,7 +134,7 @@ NamedFunction RequireFunction(const std::string& name) {
   std::vector<std::string> meant, choices;
   for (const NamedFunction& each : AllFunctions()) {
     names.push_back(FromUtf8(each.name));
-    if (FindNoCase(FromUtf8(each.Help()), stem) >= 0) meant.push_back(each.name);
+    if (FindNoCase(FromUtf8(each.Summary()), stem) >= 0) meant.push_back(each.name);
     for (const ArgumentRow* row : each.Rows())
       for (const Choice& choice : row->choices)
         if (EqualNoCase(choice.name, wantedName))

@@ -14,8 +14,8 @@ struct NamedFunction {
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
-  // Returns a description in one line.
-  std::string Help() const;
+  std::string Help() const;  // see FunctionClass
+  std::string Summary() const { return Help().substr(0, Help().find('\n')); }
   // Returns the declaration of each argument: those of the arguments' class or, if there is no such class, of the
   // function, and the parameters that AddParameters has added. A function of several rasters also has arguments that
   // control how their slices are matched.
