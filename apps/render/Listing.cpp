@@ -72,6 +72,7 @@ static std::string SampleOf(const ArgumentRow& row) {
     case ArgumentKind::Raster:
     case ArgumentKind::RasterInfo: return "in.tif";
     case ArgumentKind::Rasters: return "'[\"a.tif\", \"b.tif\"]'";
+    case ArgumentKind::Geometry:
     case ArgumentKind::Table: return "shapes.gpkg";
     case ArgumentKind::SpatialReference: return "EPSG:3857";
     default: return "…";
@@ -99,8 +100,10 @@ void ListArguments(const std::string& function) {
   std::vector<const ArgumentRow*> rows = found.Rows();
   std::erase_if(rows, [](const ArgumentRow* row) { return row->hasNoEffect; });
   std::string example = "render " + found.name;
+  const std::span<const ArgumentRow> ownRows = declaredRows(found.function, *found.arguments);
+  const ArgumentRow* const oftenNeeded = FindMissing(Need::Depends, *found.arguments, ownRows);
   for (const ArgumentRow* row : rows)
-    if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);
+    if (IsNeeded(*row) || row == oftenNeeded) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);
   PrintWrapped(/*indent=*/0, /*hangingIndent=*/0, found.Help());
   std::printf("\n    %s -o out.tif\n", example.c_str());
   if (found.function.Query<IVectorizationFunction>()) std::printf("    %s -o out.gpkg  # features\n", example.c_str());

@@ -289,6 +289,11 @@ def check_listings():
                   for key, value in values.items()}
         text = run(template("list.json", function(name, Raster="$In", **listed)), "--help").stdout
         assert f"; default {shown}\n" in text, text
+    # The example has an argument without which the function often fails, but none that has no effect by default.
+    for name, others in (("Clip", "Raster=in.tif ClippingGeometry=shapes.gpkg"), ("Random", "RasterInfo=in.tif"),
+                         ("Selection", "Raster=in.tif UniqueValues=…"), ("SubsetBands", "Raster=in.tif Bands=…"),
+                         ("Trend", "Raster=in.tif DimensionValues=…"), ("Slope", "DEM=in.tif")):
+        assert f"    render {name} {others} -o out.tif\n" in run(name, "--help").stdout, name
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines
     # Users search the list for such words.

@@ -105,12 +105,12 @@ std::int64_t& SliceMergeCount() {
   return count;
 }
 
-const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
+const ArgumentRow* FindMissing(Need need, const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
   for (const ArgumentRow& row : rows) {
-    if (row.need != Need::IfEffective || IsGiven(arguments.ValueOf(row))) continue;
-    const ArgumentRow* const other = FindRow(rows, row.onlyWith.name);
+    if (row.need != need || IsGiven(arguments.ValueOf(row))) continue;
+    const ArgumentRow* const other = FindRow(rows, View(row.onlyWith.name));
     const bool isReplaced = row.onlyWithout && DiffersFromDefault(arguments, *FindRow(rows, row.onlyWithout));
-    if (other && !isReplaced && Accepts(row.onlyWith, *other, arguments.ValueOf(*other))) return &row;
+    if (!isReplaced && (!other || Accepts(row.onlyWith, *other, arguments.ValueOf(*other)))) return &row;
   }
   return nullptr;
 }

@@ -26,8 +26,8 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
 // for merging slices have no effect.
 std::int64_t& SliceMergeCount();
 
-// Returns the first argument that is needed but missing; null if there is none. Ignores arguments without an effect.
-const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
+// Returns the first missing argument with this need; null if there is none. Ignores arguments without an effect.
+const ArgumentRow* FindMissing(Need need, const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 // Returns a text like "MosaicMethod Seamline needs it."
 String WhyNeeded(const ArgumentRow& missing, std::span<const ArgumentRow> rows);
 
