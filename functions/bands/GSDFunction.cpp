@@ -27,8 +27,8 @@ using Points = std::vector<WKSPoint>;
 constexpr double positions[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
 constexpr std::size_t nodes = 6;
 
-// Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
-// if the polynomial does not fit a tested length, for instance at the edge of a map.
+// Replaces the measured lengths by those of the pixels `first` to `end` of `width`, with Newton's divided differences.
+// False if the polynomial does not fit a tested length, for instance at the edge of a map.
 bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
   constexpr double largestError = 1e-8;  // relative to the length; rounding to single precision is a larger error
   std::array<double, nodes> coefficients;
@@ -165,7 +165,7 @@ class GSDFunction final : public RasterFunction {
 
   // Computes the lengths for all pixels of the block's row that belong to one part of the grid's row. Pixels that
   // cannot be measured are NoData. On a map, lengths change smoothly, so only a few are measured, and the others are
-  // interpolated. The measured positions are the same for every block.
+  // interpolated; if that fails, each half is tried. The measured positions are the same for every block.
   void ReadRow(const Request& request, std::int32_t row, std::int64_t firstOfPart, std::int64_t width,
                PixelBlock& out) const {
     const std::int64_t start = std::max<std::int64_t>(request.column - firstOfPart, 0),
@@ -192,8 +192,8 @@ class GSDFunction final : public RasterFunction {
       if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
       for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
     }
-    StorePixels(dx.data(), out, 0, first, std::ssize(dx), Store::RoundClamp);
-    StorePixels(dy.data(), out, 1, first, std::ssize(dy), Store::RoundClamp);
+    StorePixels(dx.data(), out, /*band=*/0, first, std::ssize(dx), Store::RoundClamp);
+    StorePixels(dy.data(), out, /*band=*/1, first, std::ssize(dy), Store::RoundClamp);
   }
 
   // The grid of a window has the image's cells, but rounded coordinates, which would change the results slightly.
@@ -211,7 +211,7 @@ class GSDFunction final : public RasterFunction {
   NumberPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
   bool m_lengthsChangeSmoothly = false;  // because the position of a pixel only depends on the map projection
-  bool m_hasLayoutOfImage = false;       // the same number of bands and pixel type
+  bool m_hasLayoutOfImage = false;       // whether the output has the image's number of bands and pixel type
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {

@@ -31,7 +31,7 @@ HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
     UsualBands usual{
         {c_band_Red, c_band_Green, c_band_Blue}, {0, 1, 2}, u"Set the weight of each band with ConversionParameters."};
-    usual.spectralBands.resize(std::min(usual.spectralBands.size(), weights.size()));
+    usual.spectralBands.resize(std::min(usual.spectralBands.size(), weights.size()));  // the image may have one band
     std::vector<std::int32_t> colours;
     RETURN_IF_FAILED(FindSpectralBands(binding, image, usual, colours));
     std::ranges::fill(weights, 0.0);

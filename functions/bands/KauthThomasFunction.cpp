@@ -139,8 +139,8 @@ void Transform(const TasseledCap& cap, const Run<double>& run) {
   for (const auto& [allWeights, constant] : cap.components) {
     const std::span<const double> weights(allWeights, static_cast<std::size_t>(cap.bands));
     double* const sums = run.Out(output++);
-    WeightedSum(run, 0, weights.first(fewestBands), sums);
-    WeightedSum(run, fewestBands, weights.subspan(fewestBands), furtherSums);
+    WeightedSum(run, /*firstInput=*/0, weights.first(fewestBands), sums);
+    WeightedSum(run, /*firstInput=*/fewestBands, weights.subspan(fewestBands), furtherSums);
     const double shift = constant;  // copying it before the loop allows vectorisation
     for (std::int64_t i = 0; i < run.count; ++i) sums[i] += furtherSums[i] + shift;
   }
@@ -177,12 +177,12 @@ class KauthThomasFunction final : public RasterFunction {
       out.Clear();
       return S_FALSE;
     }
-    if (out.Type() < rstU8) return E_NOTIMPL;
+    if (out.Type() < rstU8) return E_NOTIMPL;  // U1, U2 and U4
     // -128 is the NoData value of S8.
     const Store rule = out.Type() == rstS8 ? Store::RoundClamp.Within({-127, 127}) : Store::RoundClamp;
     RETURN_IF_FAILED(MapRunsAcrossBands(m_input, request, out, Components(), rule,
                                         [this](const Run<double>& run) { Transform(*m_coefficients, run); }));
-    FillInvalid(out, 0);
+    FillInvalid(out, /*value=*/0);
     return S_OK;
   }
 

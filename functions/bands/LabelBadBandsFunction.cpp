@@ -60,7 +60,7 @@ HRESULT FindByWavelength(const Binding& binding, const std::vector<String>& item
     for (const auto& [band, wavelength] : bands) {
       if (item.Low() - wavelength >= tolerance || wavelength - item.High() >= tolerance) continue;
       out.insert(band);
-      if (!item.isRange) break;
+      if (!item.isRange) break;  // a single wavelength marks one band
     }
   }
   return S_OK;

@@ -76,7 +76,7 @@ class LinearPixelTransformFunction final : public RasterFunction {
         AddProducts(terms, weight, run.Out(output), run.count);
       }
     }
-    BitMask mask = run.mask;
+    BitMask mask = run.mask;  // a view of the block's mask
     for (std::int64_t i = 0; i < run.count; ++i)
       if (valueCounts[i] == 0) mask.SetInvalid(run.first + i);
   }

@@ -42,7 +42,7 @@ using Args = FunctionArguments<IMaskFunctionArguments2>;
 struct BandTest {
   std::vector<PixelRange> ranges;  // a pixel is kept if its value is in one of these
   std::vector<double> values;      // a pixel is NoData if it has one of these values
-  PixelPrecision precision;        // of the band
+  PixelPrecision precision;        // rounds numbers like the band's pixels, so that 0.1 matches
 
   // Returns the valid pixels that fulfil the conditions. Without conditions, all pixels.
   OwnMask ValidPixels(const PixelBlock& pixels, std::int32_t band) const {
@@ -142,14 +142,14 @@ class MaskFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (m_tests.empty() || !IsReal(m_input.PixelType())) return m_input.Read(request, out);
     RETURN_IF_FAILED(ReadMasked(m_input, request, out, [this](PixelBlock& pixels) { return MarkNoData(pixels); }));
-    FillInvalid(out, 0);
+    FillInvalid(out, /*value=*/0);
     return S_OK;
   }
 
  private:
   HRESULT MarkNoData(PixelBlock& pixels) const {
     const auto bands = std::min(pixels.Bands(), m_input.BandCount());
-    OwnMask kept = m_tests[0].ValidPixels(pixels, 0);
+    OwnMask kept = m_tests[0].ValidPixels(pixels, /*band=*/0);
     for (std::int32_t band = 1; band < bands; ++band) {
       OwnMask ofBand = m_tests[static_cast<std::size_t>(band)].ValidPixels(pixels, band);
       if (m_needsNoDataInAllBands) kept.Union(ofBand);

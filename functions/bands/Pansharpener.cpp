@@ -67,13 +67,13 @@ static HRESULT ReadOnGrid(const Grid& grid, const Raster& raster, PixelBlock& ou
   reader->view.resampling = rstBilinear;
   reader->view.pixelType = out.Type();
   constexpr bool beyondExtent = true;
-  return reader->Read(0, 0, out, beyondExtent);
+  return reader->Read(/*column=*/0, /*row=*/0, out, beyondExtent);
 }
 
 // Negative weights become 0. If no colour is correlated with the panchromatic band, all get the same weight.
 static std::vector<double> EstimateWeights(const Distribution& images) {
   std::vector<double> withPan = images.covariance.back();
-  withPan.pop_back();
+  withPan.pop_back();  // the variance of the panchromatic band
   std::vector<double> weights = PanSharpenGramSchmidt::ComputeMSToPanWeights(images.covariance, withPan);
   for (double& weight : weights) weight = std::max(weight, 0.0);
   if (!Normalise(weights)) weights.assign(weights.size(), 1.0 / static_cast<double>(weights.size()));
@@ -104,7 +104,7 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
 }
 
 HRESULT Pansharpener::ReadWeights(const Binding& binding) {
-  if (m_type == toviPansharpeningAdditive || m_type == toviPansharpeningRatio) return S_OK;
+  if (m_type == toviPansharpeningAdditive || m_type == toviPansharpeningRatio) return S_OK;  // always estimated
   constexpr const char16_t* name = u"Weights";
   m_weights = NumbersOf(binding.arguments.Value(name));
   if (m_weights.empty()) return S_OK;
@@ -141,7 +141,7 @@ HRESULT Pansharpener::SampleDistribution(const Request& request, Distribution& o
   const double panCells = CountCells(pan.raster->view.grid, colour.raster->view.grid);
   const auto ratio = static_cast<std::int32_t>(std::clamp<double>(std::round(panCells), 1, largestRatio));
   const std::vector<ComPtr<Raster>> parts = ChooseParts(colour.raster, m_usesAllPixels);
-  const std::int32_t bands = m_inputs.WeightedBands() + 1;
+  const std::int32_t bands = m_inputs.WeightedBands() + 1;  // and the panchromatic band
   const auto add = [&](std::size_t part, std::int32_t column, std::int32_t row, const PixelBlock& colours,
                        Moments& sums) -> HRESULT {
     const std::int32_t width = colours.Width(), height = colours.Height();

@@ -55,7 +55,7 @@ static void StretchOverPan(const Grid& panNative, Raster& raster) {
   raster.view.grid = {panNative.extent, native.columns, native.rows, panNative.reference};
 }
 
-// Suggests levels until columns and rows together are about 512.
+// Suggests levels until columns and rows together are about 512, or 2^9.
 static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
   std::int32_t levels = CallGetter(&info, &IRasterInfo::get_MaximumPyramidLevel);
   if (levels > 0) return;

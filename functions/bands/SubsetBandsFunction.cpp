@@ -84,7 +84,7 @@ class Selection {
 
   const Binding& m_binding;
   const Raster& m_raster;
-  const bool m_mustMatch;
+  const bool m_mustMatch;                      // a missing band is an error, and is not replaced by the nearest one
   std::vector<double> m_requestedWavelengths;  // without ranges
   std::vector<std::int32_t> m_nearestBands;    // the band that was found for each
 };
@@ -94,7 +94,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
     if (text.starts_with(u'-')) {  // a negative index, or a range that begins with one
       if (m_mustMatch) return Refuse(E_BANDS_INDEX);
       if (const std::size_t dash = text.find(u'-', 1); dash != String::npos)
-        AddIndices(0, ToDouble(TextView(text).substr(dash + 1)));
+        AddIndices(/*low=*/0, ToDouble(TextView(text).substr(dash + 1)));
       continue;
     }
     BandItem item;
@@ -186,14 +186,14 @@ HRESULT Selection::AddByName(const std::vector<String>& items) {
   if (m_raster.BandCount() == 0) return m_binding.Refuse(Args::Raster, E_NO_BAND_NAMES);
   std::vector<std::int32_t> found;
   RETURN_IF_FAILED(ComputeBandIndexes(m_raster, {.names = items}, found));
-  BandQuery kept;
+  BandQuery matched;
   for (std::size_t i = 0; i < items.size(); ++i) {
-    if (found[i] != noBand) kept.names.push_back(items[i]);
+    if (found[i] != noBand) matched.names.push_back(items[i]);
     else RETURN_IF_FAILED(ReportMissing(items[i], E_BANDS_NAME));
   }
   std::erase(found, noBand);
   bands.insert(found.begin(), found.end());
-  if (!found.empty()) WarnOfNearestBands(m_binding, m_raster, kept, found);
+  if (!found.empty()) WarnOfNearestBands(m_binding, m_raster, matched, found);
   return S_OK;
 }
 
@@ -209,7 +209,7 @@ HRESULT SelectBands(const Binding& binding, const Raster& raster, std::vector<st
   if (items.empty() && !excludesBad) return binding.Refuse(Args::Bands, E_NO_BANDS_GIVEN);
 
   Selection selection(binding, raster, action == toviMissingBandFail);
-  if (items.empty()) selection.AddIndices(0, raster.BandCount() - 1);
+  if (items.empty()) selection.AddIndices(/*low=*/0, raster.BandCount() - 1);
   else if (method == toviSubsetByID) RETURN_IF_FAILED(selection.AddByIndex(items));
   else if (method == toviSubsetByWavelength) RETURN_IF_FAILED(selection.AddByWavelength(items));
   else RETURN_IF_FAILED(selection.AddByName(items));

@@ -45,7 +45,7 @@ void FillInvalid(PixelBlock& block, double value) {
       const BitMask mask = block.Mask(band);
       T* const pixels = block.Pixels<T>(band);
       for (std::int64_t first = 0; first < count; first += 8) {
-        if (mask.GetBits()[first / 8] == 0xFF) continue;
+        if (mask.GetBits()[first / 8] == 0xFF) continue;  // all eight pixels are valid
         for (std::int64_t i = first; i < std::min(first + 8, count); ++i)
           pixels[i] = mask.IsValid(i) ? pixels[i] : filling;
       }

@@ -19,8 +19,8 @@ void PutNumber(std::size_t number, std::span<double> results) {
 }
 
 struct Change {
-  double rank;  // the sort key
-  double start, end;
+  double rank;        // the sort key
+  double start, end;  // in days
 
   // Equal ranks are ordered by time.
   std::weak_ordering operator<=>(const Change& other) const {
@@ -190,7 +190,8 @@ void FindSegmentChanges(const ChangeSearch& search, std::span<const double> time
                         std::span<double> results) {
   const std::vector<std::size_t> slices = CompleteSlices(bands);
   if (slices.size() < 2) return;
-  const std::vector<Segment> segments = FindSegments(search, times, bands[0], bands[1], slices);
+  const std::vector<Segment> segments =
+      FindSegments(search, times, /*magnitudes=*/bands[0], /*fitted=*/bands[1], slices);
   if (search.type == toviNumberOfChanges) return PutNumber(segments.size(), results);
   std::vector<Change> changes;
   for (std::size_t i = 0; i < segments.size(); ++i)

@@ -12,11 +12,11 @@ namespace {
 
 // A row tells which class the pixels with one value belong to. Several rows can have the same class value.
 struct Columns {
-  std::int32_t count = -1, classValue = -1, pixelValue = -1, name = -1;
+  std::int32_t count = -1, classValue = -1, pixelValue = -1, name = -1;  // -1 if the table has no such column
 };
 
 struct TableRow {
-  std::int32_t classValue = -1, pixelValue = -1;  // -1 if it is not a valid class value
+  std::int32_t classValue = -1, pixelValue = -1;  // -1 unless it is from 0 to 2147483647
   bool hasPixels = true;
   Variant name;
   std::optional<std::array<std::int32_t, 3>> colour;
@@ -127,7 +127,7 @@ HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<co
     if (value >= 0 && value <= out.largestValue && !present.contains(value)) return E_CLASS_VALUE;
 
   std::mt19937 random;
-  std::map<std::int32_t, std::int32_t> indices;
+  std::map<std::int32_t, std::int32_t> indices;  // in `out.classes`, by class value
   for (const auto& [value, row] : firstRows) {
     indices.emplace(value, static_cast<std::int32_t>(out.classes.size()));
     RETURN_IF_FAILED(MakeRecord(*row, columns, displayed, random, out.classes.emplace_back()));
@@ -164,7 +164,7 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes) {
                      number32(record.colour[1]),
                      number32(record.colour[2]),
                      number32(record.alpha)};
-    rows.emplace(++classIndex, std::make_shared<const RowValues>(std::move(values)));
+    rows.emplace(++classIndex, std::make_shared<const RowValues>(std::move(values)));  // the OID counts from 1
   }
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }

@@ -13,7 +13,7 @@ static std::int32_t FindSame(const ClassRecord& record, const std::vector<ClassR
 static void MatchByName(const ClassTable& from, ClassTable& to) {
   std::map<String, std::int32_t> values;
   for (const ClassRecord& record : from.classes)
-    if (!values.emplace(record.name, record.value).second) return;
+    if (!values.emplace(record.name, record.value).second) return;  // two classes have the same name
   std::vector<ClassRecord> renumbered = to.classes;
   std::size_t shared = 0;
   std::int32_t largest = std::max(from.largestValue, to.largestValue);
@@ -77,7 +77,7 @@ HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions 
       std::ranges::count_if(from.classes, [&](const ClassRecord& record) { return FindSame(record, to.classes) >= 0; });
   const bool sharesUnchanged = kept == KeptTransitions::Changed, sharesChanged = kept == KeptTransitions::Unchanged;
   const std::int64_t sharedPairs = sharesUnchanged ? same : sharesChanged ? pairs - same : 0;
-  const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselectedClasses;
+  const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselectedClasses;  // with shared classes
   const std::int32_t largest = std::max(from.largestValue, to.largestValue);
   if (count > noData || largest >= std::numeric_limits<std::int32_t>::max() - count) return E_INVALIDARG;
   m_nextUnusedValue = largest + 1;
@@ -92,7 +92,7 @@ HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions 
             {column, Append(colour == TransitionColour::To ? to.classes[static_cast<std::size_t>(column)] : record)});
     }
   } else {
-    RETURN_IF_FAILED(AppendPairs(from, to, !sharesUnchanged, colour));
+    RETURN_IF_FAILED(AppendPairs(from, to, /*keepsUnchanged=*/!sharesUnchanged, colour));
   }
   if (hasUnselectedClasses) m_codeOfOther = AppendShared(u"Other", u"Other");
   if (sharedPairs > 0 && sharesChanged) m_codeOfChanged = AppendShared(u"Changed", u"Any");

@@ -32,7 +32,7 @@ class ClassTransitions {
   struct Unchanged {
     std::int32_t column = -1, code = -1;
   };
-  std::int32_t Append(ClassRecord record);
+  std::int32_t Append(ClassRecord record);  // returns the code of the class
   std::int32_t AppendShared(const char16_t* name, const char16_t* fromAndToName);
   HRESULT AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged, TransitionColour colour);
 

@@ -193,7 +193,7 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
   const std::vector<double> noData(static_cast<std::size_t>(out.Width()), ClassTransitions::noData);
   out.SetAllValid();
   for (std::int32_t row = 0; row < out.Height(); ++row)
-    StorePixels(noData.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
+    StorePixels(noData.data(), out, /*band=*/0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
   return MapRuns(std::span<const Operand>(operands), request, out, Store::TruncateWrap, [&](const Run<double>& run) {
     BitMask mask = run.mask;
     for (std::int64_t i = 0; i < run.count; ++i) {
@@ -209,7 +209,7 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
 
 void ComputeChangeFunction::LogUnknownValue(double before, double after) const {
   constexpr std::int32_t logCode = 80020;
-  const bool isLater = m_transitions.HasEarlierClass(before);
+  const bool isLater = m_transitions.HasEarlierClass(before);  // then `after` has no class
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Compute Change Function", logCode,
       FormatString(u"Values like %s have no row in the table of %s, and become NoData.",

@@ -99,10 +99,10 @@ HRESULT DetectChangeFunction::CheckBands(const Binding& binding) const {
 
 // The output has a single slice for all times.
 HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
-  const bool isNumber = m_search.type == toviNumberOfChanges;
+  const bool countsChanges = m_search.type == toviNumberOfChanges;
   const String name = bandNames[m_search.type];
   std::vector<String> names;
-  if (isNumber) {
+  if (countsChanges) {
     names = {name};
   } else {
     constexpr std::int32_t mostChanges = 65536;
@@ -121,11 +121,11 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   CubeInfo output;
   RETURN_IF_FAILED(
       binding.Check(Args::Raster, Aggregate(slices->cube, {.dimension = dimensions.front().name}, output)));
-  return binding.Describe(m_input, {.values = isNumber ? ResultValues::NewQuantity : ResultValues::Codes,
-                                    .pixelType = isNumber ? rstU16 : rstF64,
+  return binding.Describe(m_input, {.values = countsChanges ? ResultValues::NewQuantity : ResultValues::Codes,
+                                    .pixelType = countsChanges ? rstU16 : rstF64,
                                     .bands = static_cast<std::int32_t>(names.size()),
                                     .slices = Make<MultidimensionalInfo>(std::move(output)),
-                                    .unit = isNumber ? std::optional<String>() : String(unitOfStdTime)});
+                                    .unit = countsChanges ? std::optional<String>() : String(unitOfStdTime)});
 }
 
 HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) const {

@@ -61,7 +61,7 @@ bool GeometricMedian::Step(double* median) {
     if (strength <= coincidingPoints) return false;
     share = 1 - coincidingPoints / strength;
   }
-  std::vector<double>& next = m_weightedSum;
+  std::vector<double>& next = m_weightedSum;  // in the same memory
   for (std::size_t k = 0; k < m_dimensions; ++k) {
     const double target = m_weightedSum[k] / weights;
     next[k] = share == 1 ? target : median[k] + share * (target - median[k]);

@@ -126,12 +126,12 @@ class GeometricMedianFunction final : public RasterFunction {
   HRESULT BindList(Binding& binding);
   HRESULT Describe(Binding& binding, Input& pattern);
   HRESULT Compute(const std::vector<Input>& inputs, const Request& request, PixelBlock& out) const;
-  TileSize PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const;
+  TileSize PartSizeFor(const std::vector<Input>& inputs, const PixelBlock& out) const;
 
   std::vector<Input> m_inputs;
   std::unique_ptr<CatalogItems> m_itemsOfMosaic;  // instead of m_inputs: only items that intersect the block are read
   std::int32_t m_bands = 0, m_mostIterations = 0;
-  std::vector<double> m_scalesOfBands;  // the scale of each band's values; 0 for a band that is bad in some raster
+  std::vector<double> m_scalesOfBands;  // for distances: the scale of packed values; 0 if the band is bad somewhere
   double m_epsilon = 0;
   const bool m_isHosted = IsHosted();
 };
@@ -267,11 +267,11 @@ HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) c
     out.Clear();
     return S_FALSE;
   }
-  return ReadInParts(request, out, PartFor(inputs, out),
+  return ReadInParts(request, out, PartSizeFor(inputs, out),
                      [&](const Request& part, PixelBlock& block) { return Compute(inputs, part, block); });
 }
 
-TileSize GeometricMedianFunction::PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const {
+TileSize GeometricMedianFunction::PartSizeFor(const std::vector<Input>& inputs, const PixelBlock& out) const {
   constexpr std::int64_t defaultBytes = std::int64_t{1} << 29, hostedBytes = std::int64_t{1} << 33;
   constexpr double smallestSide = 64, largestSide = 512;
   std::int64_t bytesOfPixel = 0;

@@ -197,7 +197,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
                       // With XY, the first band has the gradient along X, and the second the one along Y.
                       const bool isDown = direction == Direction::Y || at.band == 1;
                       const double next = isDown ? cells(0, 1) : cells(1, 0);
-                      const double difference = next == next ? next - cells(0, 0) : 0;
+                      const double difference = next == next ? next - cells(0, 0) : 0;  // NaN: no neighbour
                       const NumberPair& factor = rows[at.row];
                       return (isSingle ? static_cast<float>(difference) : difference) /
                              (isDown ? height * factor.y : width * factor.x);

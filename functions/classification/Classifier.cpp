@@ -23,7 +23,7 @@ class ScalingClassifier final : public Classifier {
       const double* const values = samples.Feature(feature);
       for (std::int64_t i = 0; i < samples.count; ++i) *next++ = range > 0 ? (values[i] - low) / range : 0;
     }
-    m_inner->Classify({scaled.data(), samples.count, samples.count, samples.features}, classes);
+    m_inner->Classify({scaled.data(), /*stride=*/samples.count, samples.count, samples.features}, classes);
   }
 
  private:
@@ -61,7 +61,7 @@ HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition&
     return refuse(u"SizeOfByteArray is not that of a block of samples with this width, height and depth.");
   if (layout.sampleCount < 0 || layout.sampleCount > cells)
     return refuse(u"There are more samples than the block has cells.");
-  const auto block = PixelBlock::Create(layout.width, layout.height, 1, rstF64, layout.depth);
+  const auto block = PixelBlock::Create(layout.width, layout.height, /*bands=*/1, rstF64, layout.depth);
   if (Failed(DecodePixelBlock(definition.modelBytes, *block))) return refuse(u"The block of samples cannot be read.");
 
   const double* next = block->Pixels<double>(0);  // each sample is a spectrum, followed by the class

@@ -33,7 +33,7 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
   for (std::int32_t index = 0; const ClassDefinition& definition : classes) {
     RowValues values{Variant(), Variant(index), Variant(definition.classValue), Variant(definition.name)};
     for (const std::int16_t part : definition.colour) values.emplace_back(std::int32_t{part});
-    rows.emplace(++index, std::make_shared<const RowValues>(std::move(values)));
+    rows.emplace(++index, std::make_shared<const RowValues>(std::move(values)));  // the OID counts from 1
   }
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }
@@ -42,7 +42,7 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
 void FillWithNoData(PixelBlock& block, double noData) {
   const std::vector<double> row(static_cast<std::size_t>(block.Width()), noData);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    block.Mask(band).SetAllValid();
+    block.Mask(band).SetAllValid();  // because StorePixels skips invalid pixels
     for (std::int64_t first = 0; first < block.Count(); first += block.Width())
       StorePixels(row.data(), block, band, first, block.Width(), Store::TruncateWrap);
     block.Mask(band).SetAllInvalid();

@@ -108,7 +108,7 @@ HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const Pixel
                                        {bottom, box.bottom < whole.bottom}}) {
     if (out || !isInside) continue;
     const auto numbers = PixelBlock::Create(static_cast<std::int32_t>(side.right - side.left),
-                                            static_cast<std::int32_t>(side.bottom - side.top), 1, rstS32);
+                                            static_cast<std::int32_t>(side.bottom - side.top), /*bands=*/1, rstS32);
     RETURN_IF_FAILED(Read({side.left, side.top, request.reader, request.grid}, *numbers));
     out = NumbersToIndexes(segmentNumbers, *numbers);
   }
@@ -117,7 +117,7 @@ HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const Pixel
 
 bool NumbersToIndexes(std::span<const std::int32_t> segmentNumbers, PixelBlock& numbers) {
   std::int32_t last = 0, index = 0;  // most pixels have the same number as the previous one
-  bool found = false;
+  bool hasMatch = false;
   for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
     if (number != last) {
       last = number;
@@ -127,9 +127,9 @@ bool NumbersToIndexes(std::span<const std::int32_t> segmentNumbers, PixelBlock& 
                   : 0;
     }
     number = index;
-    found = found || index > 0;
+    hasMatch = hasMatch || index > 0;
   }
-  return found;
+  return hasMatch;
 }
 
 }  // namespace tovi

@@ -23,7 +23,7 @@ class MaximumLikelihood final : public Classifier {
     double scores[samplesAtOnce], best[samplesAtOnce];
     std::fill_n(classes, samples.count, 0.0);
     for (std::size_t index = 0; index < m_definition.classes.size(); ++index) {
-      double* const output = index == 0 ? best : scores;
+      double* const output = index == 0 ? best : scores;  // at first, class 0 is the best one
       Score(m_definition.classes[index], samples, differences, output);
       for (std::int64_t i = 0; index > 0 && i < samples.count; ++i) {
         const bool isBetter = scores[i] > best[i];

@@ -71,7 +71,7 @@ void NearestReferences::SortIntoGroups(const std::vector<std::vector<double>>& r
 NearestReferences::Level NearestReferences::MakeLevel(std::size_t members) const {
   const std::size_t groups = (members + membersOfGroup - 1) / membersOfGroup;
   return {static_cast<std::int32_t>(groups),
-          std::vector<double>(IndexInLevel(groups * membersOfGroup, 0), infinitelyFar),
+          std::vector<double>(IndexInLevel(groups * membersOfGroup, /*feature=*/0), infinitelyFar),
           {}};
 }
 

@@ -42,7 +42,7 @@ class PixelClassification final : public Classification {
     detail::MaskZeros(isNumber, run.first, run.count, run.mask);
   }
 
-  bool ClassifyValid(const Run<double>& run) const {
+  bool ClassifyValid(const Run<double>& run) const {  // returns false if the definition lacks a resulting class
     double* const classes = run.Out();
     if (run.mask.AllValid(run.first, run.count)) {
       m_classifier->Classify({run.In(0), run.stride, run.count, run.inputs}, classes);
@@ -52,11 +52,11 @@ class PixelClassification final : public Classification {
     for (std::int64_t i = 0; i < run.count; ++i)
       if (run.mask.IsValid(run.first + i)) indices.push_back(static_cast<std::int32_t>(i));
     const auto count = std::ssize(indices);
-    std::vector<double> valid(indices.size() * static_cast<std::size_t>(run.inputs + 1));
+    std::vector<double> valid(indices.size() * static_cast<std::size_t>(run.inputs + 1));  // 1 for the classes
     double* next = valid.data();
     for (std::int32_t band = 0; band < run.inputs; ++band)
       for (const std::int32_t index : indices) *next++ = run.In(band)[index];
-    m_classifier->Classify({valid.data(), count, count, run.inputs}, next);
+    m_classifier->Classify({valid.data(), /*stride=*/count, count, run.inputs}, next);
     for (std::int64_t i = 0; i < count; ++i) classes[indices[static_cast<std::size_t>(i)]] = next[i];
     return AreClasses(next, count);
   }

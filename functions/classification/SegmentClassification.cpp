@@ -17,7 +17,7 @@ constexpr std::int32_t partSize = 1024;  // size of the parts in which these sur
 bool ClearOutsideSegments(const PixelBlock& segments, PixelBlock& indexes) {
   std::vector<BandOfBlock> bands;
   for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
-  IntersectMasks(bands, indexes, 0);
+  IntersectMasks(bands, indexes, /*band=*/0);
   const BitMask mask = indexes.Mask(0);
   std::int32_t* const values = indexes.Pixels<std::int32_t>(0);
   bool isComplete = true;
@@ -82,15 +82,15 @@ HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, Pixel
   const Border frame = request.BorderInsideGrid(out, m_frameWidth);
   ComPtr<PixelBlock> segments, image;
   RETURN_IF_FAILED(ReadSegments(request, out, segments, frame));
-  const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
+  const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), /*bands=*/1, rstS32);
   SegmentIndexes found;
   RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
   if (found.count == 1) return S_OK;  // only index 0, which means no segment
   RETURN_IF_FAILED(ReadImage(request, out, image, frame));
   SegmentAttributes attributes(m_definition.usedAttributes, found.count);
   RETURN_IF_FAILED(attributes.Add(*indexes, *segments, image));
-  const auto inside = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
-  CopyWindow(*indexes, frame.left, frame.above, *inside, 0, 0, out.Width(), out.Height());
+  const auto inside = PixelBlock::Create(out.Width(), out.Height(), /*bands=*/1, rstS32);
+  CopyWindow(*indexes, frame.left, frame.above, *inside, /*column=*/0, /*row=*/0, out.Width(), out.Height());
   return Classify(attributes, found.count, *inside, request, out);
 }
 
@@ -98,7 +98,7 @@ HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, Pixel
 HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBlock& out, bool& isDone) const {
   ComPtr<PixelBlock> segments;
   RETURN_IF_FAILED(ReadSegments(request, out, segments));
-  const auto indexes = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
+  const auto indexes = PixelBlock::Create(out.Width(), out.Height(), /*bands=*/1, rstS32);
   RETURN_IF_FAILED(m_segmentNumbers.Read(request, *indexes));
   isDone = ClearOutsideSegments(*segments, *indexes);
   if (!isDone) return S_OK;
@@ -128,14 +128,14 @@ HRESULT SegmentClassification::ComputeAttributes(const Request& request, const P
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.right - left));
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.bottom - top));
       const Request part{left - border, top - border, request.reader, request.grid};
-      const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, 1, rstS32);
+      const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, /*bands=*/1, rstS32);
       RETURN_IF_FAILED(m_segmentNumbers.Read(part, *indexes));
       if (!NumbersToIndexes(numbers, *indexes)) continue;  // none of these segments is here
       ComPtr<PixelBlock> withBorder, image;
       RETURN_IF_FAILED(ReadSegments(part, *indexes, withBorder));
       ClearOutsideSegments(*withBorder, *indexes);
       const auto segments = PixelBlock::Create(width, height, withBorder->Bands(), withBorder->Type());
-      CopyWindow(*withBorder, border, border, *segments, 0, 0, width, height);
+      CopyWindow(*withBorder, border, border, *segments, /*column=*/0, /*row=*/0, width, height);
       RETURN_IF_FAILED(ReadImage({left, top, request.reader, request.grid}, *segments, image));
       RETURN_IF_FAILED(out.Add(*indexes, *segments, image, border));
     }

@@ -67,7 +67,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   }
   std::vector<TargetClassStatistics> classTargets, referenceTargets;
   RETURN_IF_FAILED(ReadTargets(binding, definition, classTargets));
-  if (classTargets.size() < out.classes.size()) return S_OK;
+  if (classTargets.size() < out.classes.size()) return S_OK;  // reads report what is missing
   for (const std::int32_t index : out.classes)
     referenceTargets.push_back(classTargets[static_cast<std::size_t>(index)]);
   out.measure = MakeTargetDetection(definition.kind, std::move(referenceTargets));

@@ -181,7 +181,7 @@ class SpectralComparison final : public SpectralMeasure {
         const double tangent = std::sqrt((1 - out[i]) * (1 + out[i])) / out[i];
         out[i] = (tangent > steepestAngle ? steepestAngle : tangent) * secondMeasure[i];
       }
-    } else {
+    } else {  // NS3
       MeanSquaredDifferences(spectra.directions, reference.directions, bands, count, secondMeasure);
       for (std::int64_t i = 0; i < count; ++i) out[i] = std::sqrt((1 - out[i]) * (1 - out[i]) + secondMeasure[i]);
     }

@@ -42,14 +42,14 @@ static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std
 
 // Computes `target.deviationOfSum`, the variation of the weighted sum in the background. For ACE, normalizes the
 // weights instead. Returns false if the class cannot be detected.
-static bool PrepareDetection(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
+static bool PrepareDetection(ClassifierKind kind, double leastVariance, TargetClassStatistics& target) {
   const Background& background = *target.background;
   const auto count = static_cast<Eigen::Index>(target.weights.size());
   const Eigen::Map<Eigen::VectorXd> weights(target.weights.data(), count);
   const Eigen::Map<const Eigen::VectorXd> mean(background.mean.data(), count);
   double variance = weights.dot(Eigen::Map<const Matrix>(background.covariance.data(), count, count) * weights);
   if (kind == ClassifierKind::ACE) {
-    if (!std::isfinite(variance) || variance <= tolerance) return false;
+    if (!std::isfinite(variance) || variance <= leastVariance) return false;
     constexpr double closeToOne = 1e-6;
     if (std::fabs(variance - 1) > closeToOne)
       for (double& weight : target.weights) weight /= std::sqrt(variance);
@@ -66,7 +66,7 @@ std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size
   const std::size_t bandCount = arrays.mean.size();
   double largest = 0;
   for (const double value : arrays.covariance) largest = std::max(largest, std::fabs(value));
-  const double tolerance = std::max(leastFraction * largest, leastFraction);
+  const double leastVariance = std::max(leastFraction * largest, leastFraction);
 
   std::vector<TargetClassStatistics> targets(classes);
   std::shared_ptr<const Background> background;
@@ -82,7 +82,7 @@ std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size
     if (bands.empty()) continue;
     if (!background || background->bands != bands) background = MakeBackground(kind, std::move(bands), arrays);
     target.background = background;
-    if (PrepareDetection(kind, tolerance, target)) targets[index] = std::move(target);
+    if (PrepareDetection(kind, leastVariance, target)) targets[index] = std::move(target);
   }
   return targets;
 }

@@ -56,7 +56,7 @@ class NetworkRunner {
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &paddingX, &paddingY);
       if (result != 0) return Fail(u"The network has no dimensions.");
-      if (classes == 1) DetectScores();
+      if (classes == 1) DetectScores();  // there is one number per pixel
       return S_OK;
     }
 
@@ -209,7 +209,7 @@ class TileClassification final : public Classification {
     const auto roundUp = [](std::int32_t side, std::int32_t output) { return (side + output - 1) / output * output; };
     Result result{roundUp(out.Width(), outputWidth), roundUp(out.Height(), outputHeight)};
     Tile tile{.width = result.width + 2 * paddingX, .height = result.height + 2 * paddingY, .bands = 0, .values = {}};
-    const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
+    const auto validity = PixelBlock::Create(tile.width, tile.height, /*bands=*/1, rstU8);
     BitMask valid = validity->Mask(0);
     RETURN_IF_FAILED(ReadTile(request.WithBorder(paddingX, paddingY), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
@@ -225,7 +225,7 @@ class TileClassification final : public Classification {
         valid.SetInvalid(pixel);
         values[column] = 0;
       }
-      StorePixels(values, out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::RoundWrap);
+      StorePixels(values, out, /*band=*/0, std::int64_t{row} * out.Width(), out.Width(), Store::RoundWrap);
     }
     mask.Copy(valid, 0, 0, paddingX, paddingY, out.Width(), out.Height());
     return S_OK;

@@ -189,7 +189,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
 
 std::int32_t SliceWithMostRasters(const CollectionPlan& plan) {
   if (!plan.outputCube) return noSlice;
-  if (!plan.templates.aggregation) return 0;
+  if (!plan.templates.aggregation) return 0;  // each slice is one raster
   const ComPtr<MultidimensionalInfo> sources =
       (plan.afterItemTemplate ? plan.afterItemTemplate : plan.collection)->Slices();
   std::size_t fullest = 0, most = 0;

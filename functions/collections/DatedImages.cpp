@@ -43,7 +43,7 @@ std::optional<double> DateInName(const std::string& name) {
     const bool hasDayOfYear = &format == std::begin(formats);
     double time = 0;
     if (Failed(StringToTime(FromUtf8(text), time))) continue;  // like 30 February
-    if (hasDayOfYear) time += std::stoi(found.str(2)) - 1;
+    if (hasDayOfYear) time += std::stoi(found.str(2)) - 1;     // 1 is the first of January
     return TimeToDate(time);
   }
   return std::nullopt;
@@ -81,7 +81,7 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
     constexpr std::int32_t onlyCorners = 0;
     RETURN_IF_FAILED(ComputeFootprint(*raster, onlyCorners, &footprint, /*center=*/nullptr));
     RETURN_IF_FAILED(ProjectShape(footprint, reference, outline));
-    rows.emplace(std::ssize(rows) + 1,
+    rows.emplace(std::ssize(rows) + 1,  // the OID
                  std::make_shared<const RowValues>(
                      RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
   }

@@ -97,7 +97,7 @@ void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
   GetErrorInfo(&reasons);
   rstPixelType type = rstUnknown;
   std::int32_t bands = 0;
-  binding.FunctionAs<BasicFunction>().BasicFunction::get_PixelType(&type);
+  binding.FunctionAs<BasicFunction>().BasicFunction::get_PixelType(&type);  // not that of a template
   binding.infoAfterFailure = Create<IRasterInfo3>(CLSID_RasterInfo);
   for (const ComPtr<IRasterFunction>& given :
        {m_plan.templates.aggregation, m_plan.templates.item, m_plan.templates.processing}) {
@@ -355,7 +355,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
 
 // Returns the first slice that the reader requests; noSlice if there is none.
 std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& requested) const {
-  const std::vector<Slice> selected = MatchSlices(*m_plan.outputCube, requested).Slices(1);
+  const std::vector<Slice> selected = MatchSlices(*m_plan.outputCube, requested).Slices(/*limit=*/1);
   if (selected.empty()) return noSlice;
   const auto isSame = [&](const Slice& slice) {
     return slice.variable == selected[0].variable && slice.index == selected[0].index;

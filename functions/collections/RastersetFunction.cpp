@@ -165,9 +165,9 @@ class RastersetFunction final : public RasterFunction {
       source.rasterFieldHasPaths = source.rasterField >= 0;
       source.catalog->get_ExtensionProperties(&source.pathProperties);
     }
-    VARIANT_BOOL has = VARIANT_FALSE;
+    VARIANT_BOOL hasAttachments = VARIANT_FALSE;
     if (const auto attached = source.catalog.Query<IAttachmentTable>();
-        attached && Succeeded(attached->get_HasAttachments(&has)) && has)
+        attached && Succeeded(attached->get_HasAttachments(&hasAttachments)) && hasAttachments)
       attached->get_AttachmentManager(&source.attachments);
   }
 

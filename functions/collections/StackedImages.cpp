@@ -92,7 +92,7 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
 std::int64_t StackedImages::CountHiddenImages() const {
   std::int64_t count = 0;
   for (const auto& [key, sets] : m_sets)
-    for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);
+    for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);  // set 0 is visible
   return count;
 }
 

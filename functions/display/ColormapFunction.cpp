@@ -16,7 +16,7 @@ using Args = ColormapFunctionArguments;
 // values were stretched or have another scale. Only their mean is compared, because a few pixels may be outside.
 bool MayBeIndex(const Raster& raster) {
   BandStatistics known;
-  if (!GetStoredStatistics(raster, 0, known)) return true;
+  if (!GetStoredStatistics(raster, /*band=*/0, known)) return true;
   return std::fabs(std::isnan(known.mean) ? std::midpoint(known.minimum, known.maximum) : known.mean) <= 1;
 }
 
@@ -48,7 +48,7 @@ class ColormapFunction final : public RasterFunction {
   // Converts measurements to indices of the colours, unless the colours belong to certain values.
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
     const BasicRasterDataset& dataset = *m_input.raster->view.bands.front().dataset;
-    // Codes with neither of them, like numbers of days or of pixels, have no fixed set of values.
+    // Other codes, like numbers of days or of pixels, have no fixed set of values, and are treated like measurements.
     const bool areClasses = dataset.Colormap() || dataset.AttributeTable();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();

@@ -32,7 +32,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != m_bands) return S_FALSE;  // for hosts, this is no error
-    if (out.Type() == rstS8 || !IsReal(out.Type())) return RefusePixels(nullptr, out.Type());
+    if (out.Type() == rstS8 || !IsReal(out.Type())) return RefusePixels(/*argument=*/nullptr, out.Type());
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [](double packed) {
       const ColourEntry colour = UnpackColour(static_cast<std::uint32_t>(packed));
       return ValidIf(AlphaOf(colour) != 0, std::array{RedOf(colour), GreenOf(colour), BlueOf(colour), AlphaOf(colour)});

@@ -19,7 +19,7 @@ RangeIndex::RangeIndex(std::span<const Range> ranges) {
 // index of a later one, so that further ranges skip it.
 void RangeIndex::LabelPieces(std::span<const Range> ranges) {
   m_labels.assign(m_edges.size() + 1, noRange);
-  std::vector<std::size_t> next(m_labels.size() + 1);
+  std::vector<std::size_t> next(m_labels.size() + 1);  // the last element marks the end
   std::iota(next.begin(), next.end(), 0);
   const auto nextFree = [&](std::size_t piece) {
     while (next[piece] != piece) {
@@ -50,7 +50,7 @@ void RangeIndex::FillBuckets() {
   m_lastBucket = static_cast<double>(count - 1);
   if (const double scale = (m_lastBucket - 3) / length; scale > 0 && std::isfinite(scale)) {
     m_bucketsPerUnit = scale;
-    m_start = m_edges[skipped] - 1.5 / scale;  // the first and the last bucket are for values outside
+    m_start = m_edges[skipped] - 1.5 / scale;  // 1.5 buckets on each side are for values outside
   }
   m_firstEdges.assign(count + 1, 0);
   for (const double edge : m_edges) ++m_firstEdges[BucketOf(edge) + 1];

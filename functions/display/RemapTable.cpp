@@ -78,7 +78,7 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
   terms.subFields = m_subFields;
   terms.whereClause = m_whereClause;
   ComPtr<ICursor> cursor;
-  HRESULT result = m_table->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &cursor);
+  HRESULT result = m_table->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, &cursor);
   if (Failed(result))
     return ChainError(result, {}, m_whereClause.empty() ? Args::Table.name : Args::DefinitionExpression.name);
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {

@@ -30,7 +30,7 @@ class RemapTable {
   ComPtr<ISpatialReference> m_shapeReference;
   std::optional<std::vector<RemapRow>> m_rowsReadOnce;
   toviRemapTableType m_type = toviRemapAutomatic;
-  String m_subFields, m_whereClause;
+  String m_subFields, m_whereClause;  // the fields and the rows that are read
   std::int32_t m_lowerField = -1, m_upperField = -1, m_outputField = -1;
   rstPixelType m_outputType = rstUnknown;
 };

@@ -396,11 +396,11 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   Curves blockCurves;
   std::shared_ptr<const Curves> sharedCurves;
   if (m_adaptsToBlocks && !(request.reader && request.reader->view.request)) {
-    const Summaries read = SummarizeBlock(*in, WantedTails());
+    const Summaries ofBlock = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       if (const auto inputBand = static_cast<std::size_t>(request.OutputBand(band)); inputBand < byBand.size())
-        byBand[inputBand] = read[static_cast<std::size_t>(band)];
+        byBand[inputBand] = ofBlock[static_cast<std::size_t>(band)];
     blockCurves = MakeCurves(byBand, in->Count());
   } else {
     const Input slice = RequestedSlice(request);

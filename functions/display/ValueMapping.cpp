@@ -46,7 +46,7 @@ ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
     outcome.output = outcome.keepsValue ? 0 : FitOutput(outcome.output, rules.input, rules.block);
     m_makesNoData = m_makesNoData || std::isnan(outcome.output);
   }
-  if (rules.input > rstS16) return;
+  if (rules.input > rstS16) return;  // wider types have too many values for a table
   const PixelRange all = QueryMinMax(std::max(rules.input, rstU8));
   m_table.emplace(all.low, all.high, [&](double value) {
     const Outcome& outcome = OutcomeOf(value);

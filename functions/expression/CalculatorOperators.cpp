@@ -78,7 +78,7 @@ constexpr OperatorToken Function(TextView text, std::int32_t arity, NodeBuilder 
   return {.text = text, .arity = arity, .code = 0, .builder = builder};
 }
 
-// "^" is the exclusive or, not the power. "&" and "&&", "|" and "||", "!" and "~" differ only in precedence.
+// "^" is the exclusive or, not the power. "&&" and "||" do the same as "&" and "|", with a lower precedence.
 constexpr OperatorToken operatorTable[] = {
     Operator(unaryMinus, 1, 14, Associativity::Right, 45),
     Operator(u"%", 2, 12, Associativity::Left, 44),

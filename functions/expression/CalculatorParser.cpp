@@ -12,7 +12,7 @@ bool IsSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c =
 
 struct Piece {
   String text;
-  std::size_t place;
+  std::size_t place;  // in the expression
 };
 
 // Splits the text at blanks and operators.
@@ -153,7 +153,7 @@ class PostfixConverter {
     const bool isNegative =
         isNumber && !m_stack.empty() && m_stack.back().operation && m_stack.back().operation->text == unaryMinus;
     if (isNegative) m_stack.pop_back();
-    m_out.push_back({nullptr, isNegative ? u"-" + text : text, place, m_followsValue});
+    m_out.push_back({/*operation=*/nullptr, isNegative ? u"-" + text : text, place, m_followsValue});
     return S_OK;
   }
 

@@ -53,7 +53,7 @@ class Evaluation {
  public:
   Evaluation(TextView expression, const std::vector<NamedInput>& inputs, String& errorText)
       : m_expression(expression), m_errorText(errorText) {
-    for (const auto& [name, value] : inputs) m_nodes.emplace(name, Node{value, 0});
+    for (const auto& [name, value] : inputs) m_nodes.emplace(name, Node{value, /*levels=*/0});
   }
 
   HRESULT Run(std::span<const Token> postfix, ComPtr<IUnknown>& out) {
@@ -106,7 +106,7 @@ class Evaluation {
     double number = 0;
     if (!m_nodes.contains(token.text)) {
       if (!IsNumber(token.text, &number)) return E_FAIL;
-      m_nodes.emplace(token.text, Node{AsObject(ValueOfLiteral(token.text, number)), 0});
+      m_nodes.emplace(token.text, Node{AsObject(ValueOfLiteral(token.text, number)), /*levels=*/0});
     }
     m_stack.push_back(token.text);
     return S_OK;
