@@ -24,8 +24,8 @@ class MemoryDataset final : public NativeRasterDataset {
     block.Clear();
     const auto column = static_cast<std::int32_t>(window.column), row = static_cast<std::int32_t>(window.row);
     for (std::size_t i = 0; i < bands.size(); ++i)
-      CopyBandWindow({*m_block, bands[i]}, column, row, block, static_cast<std::int32_t>(i), 0, 0, block.Width(),
-                     block.Height());
+      CopyBandWindow({*m_block, bands[i]}, column, row, block, static_cast<std::int32_t>(i), /*column=*/0, /*row=*/0,
+                     block.Width(), block.Height());
     MaskNoData(m_about.noData, block, bands);
     return S_OK;
   }

@@ -100,7 +100,7 @@ NumberPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32
 }
 
 double Placement::CellsPerPixel() const {
-  const NumberPair cell = CellSize(0, 0, m_grid.columns, m_grid.rows);
+  const NumberPair cell = CellSize(/*column=*/0, /*row=*/0, m_grid.columns, m_grid.rows);
   return std::min(cell.x, cell.y);
 }
 

@@ -423,7 +423,7 @@ HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row
   if (dx == 0 && dy == 0) return Convert(*read, block);
   const auto inner =
       PixelBlock::Create(block.Width(), block.Height(), block.Bands(), view.pixelType, block.SeriesLength());
-  CopyWindow(*read, dx, dy, *inner, 0, 0, block.Width(), block.Height());
+  CopyWindow(*read, dx, dy, *inner, /*column=*/0, /*row=*/0, block.Width(), block.Height());
   return Convert(*inner, block);
 }
 

@@ -10,7 +10,7 @@ std::int32_t FindBand(BasicRasterDataset& dataset, const String& name) {
   std::int32_t found = -1;
   dataset.get_BandIndex(name.c_str(), &found);
   for (std::int32_t band = 0; found < 0 && band < dataset.About().bandCount; ++band)
-    if (dataset.BasicRasterDataset::BandName(band) == name) found = band;
+    if (dataset.BasicRasterDataset::BandName(band) == name) found = band;  // the default name
   return found;
 }
 

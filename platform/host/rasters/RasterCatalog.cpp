@@ -49,12 +49,12 @@ bool IsImage(TextView path) {
 // Returns the paths that match a pattern, not sorted. An existing path is returned as it is, even if its name looks
 // like a pattern.
 std::vector<std::filesystem::path> MatchingPaths(const std::filesystem::path& pattern) {
-  std::error_code none;
-  if (pattern.empty() || std::filesystem::exists(pattern, none)) return {pattern};
+  std::error_code ignored;
+  if (pattern.empty() || std::filesystem::exists(pattern, ignored)) return {pattern};
   if (!pattern.has_filename()) return MatchingPaths(pattern.parent_path());  // the pattern ends with "/"
   std::vector<std::filesystem::path> found;
   for (const std::filesystem::path& folder : MatchingPaths(pattern.parent_path()))
-    for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, none))
+    for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, ignored))
       if (const std::filesystem::path name = entry.path().filename();
           fnmatch(pattern.filename().c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0)
         found.push_back(folder / name);
@@ -74,12 +74,12 @@ bool IsRaster(const std::filesystem::path& path) {
 std::vector<String> MatchingRasters(TextView pattern) {
   std::vector<std::filesystem::path> paths = MatchingPaths(ToNative(pattern));
   std::set<std::filesystem::path> extensions;
-  const auto others = std::partition(paths.begin(), paths.end(), IsRaster);
-  for (auto raster = paths.begin(); raster != others; ++raster) extensions.insert(raster->extension());
+  const auto endOfRasters = std::partition(paths.begin(), paths.end(), IsRaster);
+  for (auto raster = paths.begin(); raster != endOfRasters; ++raster) extensions.insert(raster->extension());
   // These belong to many files that are no rasters.
   for (const char* const commonExtension : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(commonExtension);
   const auto isUnrelated = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
-  if (others != paths.begin()) paths.erase(std::remove_if(others, paths.end(), isUnrelated), paths.end());
+  if (endOfRasters != paths.begin()) paths.erase(std::remove_if(endOfRasters, paths.end(), isUnrelated), paths.end());
   auto found = ListOf(paths, [](const std::filesystem::path& path) { return FromFileName(path.string()); });
   std::ranges::sort(found, ComesBefore);
   return found;

@@ -23,7 +23,7 @@ class Element : public Object<IRasterElement, IElementGeography, Own...> {
   HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(m_about.reference, out); }
 
  protected:
-  const BasicRasterDataset::Description m_about;
+  const BasicRasterDataset::Description m_about;  // a copy, because the dataset may be closed
   const ComPtr<IArray> m_children = MakeObjectArray();
 
  private:

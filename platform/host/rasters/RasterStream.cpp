@@ -6,7 +6,7 @@
 namespace tovi {
 
 // This bit is set in the number of datasets if options follow. Older streams have none.
-constexpr std::uint32_t hasOptions = std::uint32_t{1} << 31;
+constexpr std::uint32_t optionsFlag = std::uint32_t{1} << 31;
 
 static bool NeedsOptions(const RasterView& view) {
   return !view.slices.entries.empty() || view.slicesAreFixed ||
@@ -46,10 +46,10 @@ HRESULT WriteView(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(WriteVariant(stream, view.noData));
   RETURN_IF_FAILED(Write(stream, view.Method()));
   // If the transform is that of the first dataset, it is restored together with that dataset.
-  const bool isOfDataset =
+  const bool hasTransformOfDataset =
       !view.bands.empty() && IsSameTransform(view.transform, view.bands.front().dataset->About().transform);
-  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(isOfDataset)));
-  if (!isOfDataset) RETURN_IF_FAILED(SaveObject(view.transform, stream));
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(hasTransformOfDataset)));
+  if (!hasTransformOfDataset) RETURN_IF_FAILED(SaveObject(view.transform, stream));
   return NeedsOptions(view) ? WriteOptions(view, stream) : S_OK;
 }
 
@@ -58,7 +58,7 @@ HRESULT Raster::Save(IStream* stream, bool clearDirty) {
   return Guard([&]() -> HRESULT {
     const std::vector<BasicRasterDataset*> datasets = DatasetsOf(view);
     const auto count = static_cast<std::uint32_t>(datasets.size());
-    RETURN_IF_FAILED(Write(stream, NeedsOptions(view) ? count | hasOptions : count));
+    RETURN_IF_FAILED(Write(stream, NeedsOptions(view) ? count | optionsFlag : count));
     for (BasicRasterDataset* dataset : datasets) {
       ComPtr<IName> name;
       const HRESULT named = dataset->NameInDocuments(name);
@@ -81,7 +81,7 @@ HRESULT Raster::Load(IStream* stream) {
     std::vector<ComPtr<BasicRasterDataset>> datasets;
     std::uint32_t countAndFlag = 0, count = 0;
     RETURN_IF_FAILED(tovi::Read(stream, countAndFlag));
-    for (std::uint32_t i = 0; i < (countAndFlag & ~hasOptions); ++i) {
+    for (std::uint32_t i = 0; i < (countAndFlag & ~optionsFlag); ++i) {
       ComPtr<IUnknown> object;
       RETURN_IF_FAILED(LoadObject(object, stream));
       if (const auto name = object.Query<IName>()) RETURN_IF_FAILED(name->Open(&object));
@@ -97,7 +97,7 @@ HRESULT Raster::Load(IStream* stream) {
       if (dataset >= datasets.size() || band < 0 || band >= datasets[dataset]->About().bandCount) return E_FAIL;
       read.bands.push_back({datasets[dataset], band});
     }
-    std::uint8_t isOfDataset = 0;
+    std::uint8_t hasTransformOfDataset = 0;
     RETURN_IF_FAILED(tovi::Read(stream, read.grid.extent));
     RETURN_IF_FAILED(tovi::Read(stream, read.grid.columns));
     RETURN_IF_FAILED(tovi::Read(stream, read.grid.rows));
@@ -106,11 +106,11 @@ HRESULT Raster::Load(IStream* stream) {
     RETURN_IF_FAILED(ReadVariant(stream, read.noData));
     rstResamplingTypes method{};
     RETURN_IF_FAILED(tovi::Read(stream, method));
-    RETURN_IF_FAILED(tovi::Read(stream, isOfDataset));
+    RETURN_IF_FAILED(tovi::Read(stream, hasTransformOfDataset));
     if (!IsKnown(read.pixelType) || method < rstNearest || method > rstCubicSpline) return E_FAIL;
-    if (isOfDataset && !datasets.empty()) read.transform = datasets.front()->About().transform;
+    if (hasTransformOfDataset && !datasets.empty()) read.transform = datasets.front()->About().transform;
     else RETURN_IF_FAILED(LoadObject(read.transform, stream));
-    if (countAndFlag & hasOptions) RETURN_IF_FAILED(ReadOptions(stream, read));
+    if (countAndFlag & optionsFlag) RETURN_IF_FAILED(ReadOptions(stream, read));
     read.readerNeedsCodes = !read.bands.empty() && read.HoldsOnlyCodes();
     if (method != read.Method()) read.ChooseMethod(method);
     read.PutPixelType(read.pixelType);

@@ -479,7 +479,7 @@ HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
   m_block.Clear();
   if (placement.IsAxisAligned()) {
     m_positionedPart = {0, 0, m_block.Width(), m_block.Height()};
-    ChooseLevel(placement.CellSize(0, 0, m_view.grid.columns, m_view.grid.rows));
+    ChooseLevel(placement.CellSize(/*column=*/0, /*row=*/0, m_view.grid.columns, m_view.grid.rows));
     return FillPositionedPart(placement, column, row);
   }
   constexpr std::int32_t side = 256;
@@ -701,7 +701,7 @@ HRESULT Resampler::ReadAcrossSeam(std::int64_t column, std::int64_t row, PixelBl
     width = static_cast<std::int32_t>(std::min<std::int64_t>(m_levelColumns - first, out.Width() - done));
     const auto part = PixelBlock::Create(width, out.Height(), out.Bands(), out.Type());
     RETURN_IF_FAILED(ReadSource(first, row, *part));
-    CopyWindow(*part, 0, 0, out, done, 0, width, out.Height());
+    CopyWindow(*part, /*sourceColumn=*/0, /*sourceRow=*/0, out, done, /*row=*/0, width, out.Height());
   }
   return S_OK;
 }
@@ -876,7 +876,7 @@ void Resampler::PickNearestAligned(const Part& part, const Lines& lines, const S
     };
     const std::int32_t begin = lines.firstInside, end = HasNoGaps(source, from, down) ? lines.endInside : begin;
     for (std::int32_t c = begin; c < end; ++c) copy(c);
-    to.SetValid(part.column + begin, part.row + r, end - begin, 1);
+    to.SetValid(part.column + begin, part.row + r, end - begin, /*height=*/1);
     copyWhereValid(0, begin);
     copyWhereValid(end, part.width);
   }
@@ -907,7 +907,7 @@ void Resampler::SampleAligned(const Part& part, const Lines& lines, const Source
         values[c] = InterpolateWhole<cells>(source, pixels, columns[c], down);
         if (!std::isfinite(values[c])) sampleWhereValid(c, c + 1);
       }
-      to.SetValid(part.column + begin, part.row + r, end - begin, 1);
+      to.SetValid(part.column + begin, part.row + r, end - begin, /*height=*/1);
       sampleWhereValid(0, begin);
       sampleWhereValid(end, part.width);
       StorePixels(values, m_block, band, first, part.width, Store::RoundClamp);

@@ -84,10 +84,10 @@ class Surface {
     m_tile = &m_tiles[key];
     if (!m_tile->empty()) return S_OK;
     constexpr std::int64_t margin = VoidFiller::reach, side = stride + 2 * margin;
-    const auto block = PixelBlock::Create(side, side, 1, rstF64);
+    const auto block = PixelBlock::Create(side, side, /*bands=*/1, rstF64);
     RETURN_IF_FAILED(m_raster.Read(key.first * tileSize - 1 - margin, key.second * tileSize - 1 - margin, *block));
     std::vector<double> cells(static_cast<std::size_t>(block->Count()));
-    LoadPixelsOrNaN(*block, 0, 0, block->Count(), cells.data());
+    LoadPixelsOrNaN(*block, /*band=*/0, /*first=*/0, block->Count(), cells.data());
     const VoidFiller filler(cells.data(), side);
     m_tile->reserve(std::size_t{stride} * stride);
     for (std::int64_t row = margin; row < margin + stride; ++row)

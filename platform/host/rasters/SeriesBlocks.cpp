@@ -136,12 +136,12 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   if (slices.size() != static_cast<std::size_t>(block.SeriesLength())) return E_INVALIDARG;
   const auto gaps = GapsOf(raster.view, block);
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
-  std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
-  for (ComPtr<PixelBlock>& each : plain)
+  std::vector<ComPtr<PixelBlock>> sliceBlocks(std::min<std::size_t>(slices.size(), slicesAtOnce));
+  for (ComPtr<PixelBlock>& each : sliceBlocks)
     each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
   const ComPtr<Raster> slice = raster.Copy();
-  for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
-    const std::span group = std::span(plain).first(std::min(plain.size(), slices.size() - first));
+  for (std::size_t first = 0; first < slices.size(); first += sliceBlocks.size()) {
+    const std::span group = std::span(sliceBlocks).first(std::min(sliceBlocks.size(), slices.size() - first));
     for (std::size_t k = 0; k < group.size(); ++k) {
       slice->view.slices = slices[first + k];
       group[k]->SetAllValid();
@@ -162,7 +162,9 @@ void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }
-    if (!isCopied) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
+    if (!isCopied)
+      CopyBandWindow({slice, band}, /*sourceColumn=*/0, /*sourceRow=*/0, *m_pixels, target, /*column=*/0, /*row=*/0,
+                     slice.Width(), slice.Height());
     else m_pixels->Mask(target).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
   }
 }

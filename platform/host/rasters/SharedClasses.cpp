@@ -111,7 +111,7 @@ void SharedClasses::PutInto(IRasterInfo3& info) const {
   for (std::size_t i = 0; i < columns.size(); ++i) {
     fields->Add(columns[i]->field);
     for (const auto& [code, value] : columns[i]->values)
-      classes.try_emplace(code, columns.size() + 1).first->second[i + 1] = value;
+      classes.try_emplace(code, columns.size() + 1).first->second[i + 1] = value;  // behind the OID
   }
   RowMap rows;
   for (auto& [code, row] : classes) {

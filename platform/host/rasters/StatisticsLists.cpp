@@ -27,7 +27,6 @@ class BandStatisticsHolder final : public Persisted<IBandStatisticsResult> {
   ComPtr<IRasterHistogram> m_histogram;
 };
 
-// Statistics that a file declares hold for each slice of a series, and computed ones for all slices together.
 template <class Summary>
 Summary MarkAsStated(Summary made) {
   made.template Query<IStatedSummary>()->MarkAsStated();

@@ -18,13 +18,13 @@ constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
 static bool HasThermalSegment(const String& path) {
   constexpr unsigned char thermal = 0xE3, pixels = 0xDA, marker = 0xFF;
   std::ifstream file(ToNative(path), std::ios::binary);
-  file.seekg(2);
+  file.seekg(2);               // behind the marker at the start of the file
   unsigned char head[4] = {};  // marker, kind and length
   while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == marker && head[1] != pixels) {
     if (head[1] == thermal) return true;
     const int length = head[2] << 8 | head[3];
     if (length < 2) return false;
-    file.seekg(length - 2, std::ios::cur);
+    file.seekg(length - 2, std::ios::cur);  // the length includes its own two bytes
   }
   return false;
 }
@@ -122,7 +122,7 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
   const Handle counts(GDALDataset::Open(name, GDAL_OF_RASTER));
   if (!counts || counts->GetRasterCount() != 1) return nullptr;
   const int columns = counts->GetRasterXSize(), rows = counts->GetRasterYSize();
-  const auto block = PixelBlock::Create(columns, rows, 1, rstU16);
+  const auto block = PixelBlock::Create(columns, rows, /*bands=*/1, rstU16);
   auto* const pixels = block->Pixels<std::uint16_t>(0);
   if (counts->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, columns, rows, pixels, columns, rows, GDT_UInt16, 0, 0,
                                          nullptr) != CE_None)

@@ -31,7 +31,7 @@ HRESULT CellCoordinateReader::CoordinateArray::Open(const String& path, const st
 HRESULT CellCoordinateReader::CoordinateArray::Read(std::int32_t firstRow, std::int32_t rows,
                                                     std::vector<double>& out) const {
   const std::int32_t columns = file->Array(0).grid.columns;
-  const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
+  const auto block = PixelBlock::Create(columns, rows, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(file->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows}, /*missing=*/0, *block,
                               /*bandOfBlock=*/0, /*column=*/0, /*row=*/0));
   out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));

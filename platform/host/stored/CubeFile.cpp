@@ -30,7 +30,7 @@ LibraryLock LockHdf4() {
 }
 
 bool IsHdf4(const std::string& name) {
-  return !name.starts_with("/vsi") && FileBytes(name).At(0, 4) == "\x0e\x03\x13\x01";
+  return !name.starts_with("/vsi") && FileBytes(name).At(/*place=*/0, 4) == "\x0e\x03\x13\x01";
 }
 
 // The path and the number of axes, because an array with a single time can get an additional axis for it.

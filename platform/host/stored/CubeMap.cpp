@@ -156,7 +156,7 @@ std::optional<MapAxes> FindMapAxes(const CubeArrays& file, const GDALMDArray& ar
   y = AxisNamed(array, {u"y", u"lat", u"latitude", u"row", u"rows"});
   if (x && y) return MapAxes{*x, *y, isCurved};
   if (IsOneOf(array.GetName(), {u"palette"})) return std::nullopt;  // the colours of other arrays
-  if (file.hasBandsLast && dimensions.size() == 3) return MapAxes{1, 0, isCurved};
+  if (file.hasBandsLast && dimensions.size() == 3) return MapAxes{/*x=*/1, /*y=*/0, isCurved};
   std::vector<std::size_t> last(dimensions.size());
   std::iota(last.begin(), last.end(), std::size_t{0});
   if (last.size() > 2)
@@ -234,7 +234,7 @@ std::shared_ptr<OGRSpatialReference> ReferenceOfArray(const GDALMDArray& source,
   system->CopyGeogCSFrom(known.get());
   if (name == "sinusoidal") system->SetSinusoidal(longitude, east, north);
   else if (name == "vertical_perspective")
-    system->SetVerticalPerspective(number({"latitude_of_projection_origin"}), longitude, 0,
+    system->SetVerticalPerspective(number({"latitude_of_projection_origin"}), longitude, /*dfTopoOriginHeight=*/0,
                                    number({"perspective_point_height"}), east, north);
   else return nullptr;
   system->SetLinearUnits(SRS_UL_METER, 1);

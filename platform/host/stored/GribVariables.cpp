@@ -58,8 +58,8 @@ DimensionValue PeriodOf(const OwnProperties& attributes, Numbers step, Numbers l
   double end = timeIn(u"validity_time");
   // GDAL cannot read the times of many templates, and returns 0.
   if (end == scale.ToStdTime(0) && !step.empty())
-    end = AddPeriod(AddPeriod(timeIn(u"reference_time"), 1, step), 1, length);
-  const double start = AddPeriod(end, -1, length);
+    end = AddPeriod(AddPeriod(timeIn(u"reference_time"), /*direction=*/1, step), /*direction=*/1, length);
+  const double start = AddPeriod(end, /*direction=*/-1, length);
   return start < end ? DimensionValue{.start = start, .end = end, .centre = end} : DimensionValue{end, end};
 }
 

@@ -14,9 +14,9 @@ namespace fs = std::filesystem;
 
 // Returns the file on disk that GDAL's name of a raster contains; empty if there is none.
 std::string FileInName(GDALDataset& dataset) {
-  std::error_code none;
+  std::error_code ignored;
   for (const std::string& file : FilesOf(dataset))
-    if (std::string_view(dataset.GetDescription()).find(file) != file.npos && fs::exists(file, none)) return file;
+    if (std::string_view(dataset.GetDescription()).find(file) != file.npos && fs::exists(file, ignored)) return file;
   return {};
 }
 

@@ -74,7 +74,8 @@ template <class Integer>
 bool FitsDoubles(GDALRasterBand& band, const Window& window, std::optional<Integer> noData, const BitMask& mask,
                  std::int64_t firstPixel) {
   std::vector<Integer> values(static_cast<std::size_t>(window.columns) * static_cast<std::size_t>(window.rows));
-  if (ReadBand(band, window, values.data(), band.GetRasterDataType(), 0, 0) != CE_None) return false;
+  if (ReadBand(band, window, values.data(), band.GetRasterDataType(), /*pixelBytes=*/0, /*lineBytes=*/0) != CE_None)
+    return false;
   const Integer* next = values.data();
   for (int r = 0; r < window.rows; ++r)
     for (int c = 0; c < window.columns; ++c) {
@@ -161,8 +162,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
-  // There is no function, but the file may have changed.
-  HRESULT RefreshFromFunction() override {
+  HRESULT RefreshFromFunction() override {  // there is no function, but the file may have changed
     m_handles.CloseIdle();
     DropFacts();
     if (m_stripReader) m_stripReader->DropStrips();
@@ -441,7 +441,7 @@ HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window
                                       std::int32_t row) const {
   const int width = window.columns, height = window.rows;
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
+  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, /*pixelBytes=*/0, /*lineBytes=*/0) != CE_None)
     return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
@@ -456,13 +456,13 @@ HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::sp
                                              PixelBlock& block) const {
   const auto found = std::ranges::find(bands, m_opacityBand);
   if (found == bands.end()) {
-    const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), 1, block.Type());
+    const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), /*bands=*/1, block.Type());
     RETURN_IF_FAILED(ReadNative(window, {&m_opacityBand, 1}, *opacity));
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
     return S_OK;
   }
   const auto bandInBlock = static_cast<std::int32_t>(found - bands.begin());
-  MaskValue(block, bandInBlock, 0, /*hasValue=*/true, /*nanToo=*/true);
+  MaskValue(block, bandInBlock, /*value=*/0, /*hasValue=*/true, /*nanToo=*/true);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     if (band != bandInBlock) block.Mask(band).Intersect(block.Mask(bandInBlock));
   return S_OK;
@@ -555,14 +555,14 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   if (!handle) {
     std::error_code ignored;
-    const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
+    const bool isMissing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
     // GDAL takes some lists of points for broken rasters.
-    if (!missing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
+    if (!isMissing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
       return ChainError(E_FAIL, path, {},
                         u"The file has no raster. InterpolateIrregularData makes one of points, and "
                         u"RasterizeFeatureClass makes one of shapes.");
-    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
-    return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
+    if (!isMissing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
+    return ChainGdalError(path, isMissing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
   // Functions for thermal cameras set this option to read the sensor's numbers instead of the picture.

@@ -79,8 +79,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     RETURN_IF_FAILED(Load());
     return m_save ? m_save(*m_fields, *Rows()) : S_OK;
   }
-  // Loads all rows from the source, if this was not done before.
-  HRESULT Load();
+  HRESULT Load();  // reads all rows of the source, unless this was done before
   // Returns the rows that the filter may accept, in their current state.
   HRESULT FindRows(const RowFilter& test, RowSource::ReadNext& out) const;
 
@@ -274,7 +273,7 @@ HRESULT MemoryTable::FindRows(const RowFilter& test, RowSource::ReadNext& out) c
 }
 
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
-  constexpr int mostSearchesOfSource = 8;
+  constexpr int mostSearchesOfSource = 8;  // before the next one, all rows are loaded
   RETURN_IF_FAILED(SetOut(nullptr, out));
   if (!m_isLoaded && (edits || ++m_searchesOfSource > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
   return Guard([&]() -> HRESULT {
