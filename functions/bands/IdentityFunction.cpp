@@ -19,7 +19,7 @@ WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, b
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {
     cell = isGeographic ? 8.983152841195215e-9 : 0.001;  // a millimetre, in degrees or metres
-    box.xmin -= columns / 2 * cell;
+    box.xmin -= columns / 2 * cell;                      // so that the point is in the middle
     box.ymax += rows / 2 * cell;
   }
   return {box.xmin, box.ymax - rows * cell, box.xmin + columns * cell, box.ymax};

@@ -126,7 +126,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   return binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 }
 
-// Each raster needs two blocks of this size, one of them in its buffer, so large blocks are read in parts.
+// Large blocks are read in parts: each raster, also that of the positions, needs two blocks, one in its buffer.
 HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
   const std::int64_t bytesOfPixel =
       (m_rasterCount + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;

@@ -65,7 +65,7 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
   if (!(probability > 0 && probability <= 1)) return binding.Refuse(Args::ChiSquareProb, E_INVALIDARG);
   const std::int32_t anomalies = Args::MinNumberAnomaly(binding);
   if (anomalies < 1) return binding.Refuse(Args::MinNumberAnomaly, E_INVALIDARG);
-  m_settings = {m_modelledBands, m_tmaskBands, probability, years * daysOfYear, anomalies};
+  m_settings = {m_modelledBands, m_tmaskBands, probability, /*updatingFrequency=*/years * daysOfYear, anomalies};
   return S_OK;
 }
 

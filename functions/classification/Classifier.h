@@ -71,7 +71,7 @@ struct ReferenceSamples {
 };
 HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out);
 
-class Classification {
+class Classification {  // of blocks: by pixels, by segments, by a neural network, or as scores
  public:
   virtual ~Classification() = default;
   // Classifies a block. The caller has set all of its pixels to NoData.

@@ -32,7 +32,7 @@ class NearestNeighbours final : public Classifier {
 
   double Vote(std::span<const Neighbour> neighbours, std::vector<double>& votes) const {
     const Neighbour& nearest = neighbours.front();
-    if (nearest.reference < 0) return noClass;
+    if (nearest.reference < 0) return noClass;  // no reference has a finite distance
     if (neighbours.size() == 1 || nearest.distance == 0) return ClassOf(nearest);
     std::ranges::fill(votes, 0.0);
     for (const Neighbour& neighbour : neighbours)

@@ -157,7 +157,7 @@ class PredictUsingRegressionFunction final : public RasterFunction {
 
  private:
   HRESULT MatchInputs(const Binding& binding, std::size_t& describingInput);
-  HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
+  HRESULT KeepCommonSlices(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
   HRESULT SelectRequestedSlice(const Request& request, std::vector<Input>& layers) const;
 
   std::vector<Input> m_inputs;  // one for each variable or ordinary raster that feeds the model
@@ -215,7 +215,7 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
         return refuse(FormatString(u"MultiDimensional Variable %s not found in input raster(s).", name));
     if (slices && slices->cube.SliceCount() > 0) {
       if (m_dimensionValues.empty()) describingInput = layers.size();
-      RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
+      RETURN_IF_FAILED(KeepCommonSlices(binding, slices->cube, variables[i]));
     }
     for (std::size_t layer = 0; layer < std::max<std::size_t>(variables[i].size(), 1); ++layer) {
       layers.push_back(input.Copy());
@@ -229,8 +229,8 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
   return S_OK;
 }
 
-HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, const CubeInfo& cube,
-                                                      const std::vector<String>& variables) {
+HRESULT PredictUsingRegressionFunction::KeepCommonSlices(const Binding& binding, const CubeInfo& cube,
+                                                         const std::vector<String>& variables) {
   if (m_definition.matchedDimension.empty() || variables.empty())
     return binding.Refuse(
         Args::Rasters, E_INVALIDARG,

@@ -19,7 +19,7 @@ static HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, Collecti
     for (CubeVariable& variable : cube.variables) {
       CubeDimension* const dimension = variable.Find(name);
       const Variant names = dimension ? dimension->properties.Get(c_name_MdInfo_RenameDimensionMap) : Variant();
-      if (names.vt != VT_UNKNOWN) continue;
+      if (names.vt != VT_UNKNOWN) continue;  // it keeps its name
       dimension->properties.Set()->RemoveProperty(c_name_MdInfo_RenameDimensionMap);
       ComPtr<Raster> renamed;
       RETURN_IF_FAILED(binding.Check(

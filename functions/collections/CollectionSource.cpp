@@ -189,7 +189,7 @@ struct ImageServiceAddress {
 static std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
   const std::size_t scheme = url.find(u"://");
   if (scheme == TextView::npos) return std::nullopt;
-  TextView address = url.substr(scheme + 3);
+  TextView address = url.substr(scheme + 3);  // behind "://"
   address = address.substr(0, address.find_first_of(u"?#"));
   if (const std::size_t user = address.substr(0, address.find(u'/')).rfind(u'@'); user != TextView::npos)
     address.remove_prefix(user + 1);

@@ -155,7 +155,7 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
     if (count == 0) continue;
     Input input = m_inputs[i];
     input.raster = input.raster->WithBands(requested[i].bands);
-    if (count == out.Bands()) return input.Read(request, out);
+    if (count == out.Bands()) return input.Read(request, out);  // no other input is needed
     const auto part = PixelBlock::Create(out.Width(), out.Height(), count, out.Type(), out.SeriesLength());
     RETURN_IF_FAILED(input.Read(request, *part));
     RETURN_IF_FAILED(Convert(*part, out, requested[i].indices));

@@ -184,7 +184,7 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsReal(out.Type()) || !IsReal(m_input.PixelType())) return E_NOTIMPL;
   if (m_table && m_table->HoldsFeatures()) return RemapInFeatures(request, out);
 
-  std::optional<ValueMapping> temporary;
+  std::optional<ValueMapping> temporary;  // for a table that is read again for each block
   const std::optional<ValueMapping>* found = &temporary;
   const auto make = [&](std::optional<ValueMapping>& newMapping) { return MakeMapping(out.Type(), newMapping); };
   RETURN_IF_FAILED(m_table && !m_table->IsReadOnce() ? make(temporary) : m_mappings[out.Type()].Get(found, make));

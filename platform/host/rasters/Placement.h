@@ -53,7 +53,7 @@ class Placement {
 
   const Grid &m_grid, &m_native;
   IGeodataXform* m_transform = nullptr;           // null unless it moves pixels
-  ComPtr<ISpatialReference> m_expectedReference;  // by the dataset, or by its transform
+  ComPtr<ISpatialReference> m_expectedReference;  // of the positions that the dataset or its transform accepts
   bool m_needsProjecting = false, m_isAxisAligned = false;
   // Longitudes of the dataset, if those of the raster may differ from them by a full turn.
   double m_datasetWest = noCoordinate, m_datasetEast = noCoordinate, m_fullTurn = 0;

@@ -22,7 +22,7 @@ HRESULT BasicRasterBand::get_RasterDataset(IRasterDataset** out) {
   return UnlessReleased([&] { return CopyToOut(m_dataset, out); });
 }
 HRESULT BasicRasterBand::get_RepresentationType(std::int32_t* out) {
-  return UnlessReleased([&] { return SetOut(m_dataset->About().isThematic ? 0 : 1, out); });
+  return UnlessReleased([&] { return SetOut(m_dataset->About().isThematic ? 0 : 1, out); });  // 1: measurements
 }
 
 HRESULT BasicRasterBand::GetStatistics(const char16_t* variable, IRasterStatistics** out) {

@@ -89,7 +89,7 @@ class BasicRasterBand
 
   HRESULT HasTable(VARIANT_BOOL* out) override;
   HRESULT get_HasStatistics(VARIANT_BOOL* out) override;
-  HRESULT ComputeStatsAndHist() override { return ComputeStatistics(0); }
+  HRESULT ComputeStatsAndHist() override { return ComputeStatistics(/*level=*/0); }
   HRESULT get_Statistics(IRasterStatistics** out) override;
   HRESULT get_AttributeTable(ITable** out) override;
   HRESULT get_Histogram(IRasterHistogram** out) override;

@@ -49,9 +49,9 @@ class CompressedSeries {
 
  private:
   struct Band {
-    std::vector<std::size_t> runs = {0};  // index of each pixel's first run, and the end; invalid pixels have none
-    std::vector<std::int32_t> ends = {};  // index after the last slice of each run
-    std::vector<std::uint8_t> values = {};
+    std::vector<std::size_t> runs = {0};    // index of each pixel's first run, and the end; invalid pixels have none
+    std::vector<std::int32_t> ends = {};    // index after the last slice of each run
+    std::vector<std::uint8_t> values = {};  // one pixel for each run
   };
   template <std::size_t size>
   void Compress(const PixelBlock& series);

@@ -153,7 +153,7 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
 
   RowMap rows;
   for (int row = 0; row < source->GetRowCount(); ++row) {
-    RowValues values(1);
+    RowValues values(1);  // the OID stays empty
     for (int column = 0; column < source->GetColumnCount(); ++column) values.push_back(ValueAt(*source, row, column));
     if (lacksValues) values.push_back(isBinned ? Variant(firstValue + row * step) : Variant(row));
     rows.emplace_hint(rows.end(), row + 1, std::make_shared<const RowValues>(std::move(values)));

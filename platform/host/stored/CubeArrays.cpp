@@ -109,7 +109,7 @@ std::vector<String> TextsIn(const Array& array) {
     return {};
   const std::vector<GUInt64> start(axes);
   const std::vector<std::size_t> count = SizesOf(*array);
-  const std::size_t pieces = axes > 1 ? count[1] : 1;
+  const std::size_t pieces = axes > 1 ? count[1] : 1;  // letters in each text
   std::vector<char*> texts(count[0] * pieces);
   if (!array->Read(start.data(), count.data(), nullptr, nullptr, array->GetDataType(), texts.data())) return {};
   std::vector<String> whole(count[0]);

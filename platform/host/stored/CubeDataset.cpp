@@ -50,7 +50,7 @@ void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterData
   about.format = file.Format();
   about.PutMapGrid(array.grid);
   about.bandCount = array.bandCount;
-  about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);
+  about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);  // without chunks
   about.blockHeight = array.blockHeight > 0 ? array.blockHeight : std::min(array.grid.rows, 256);
   about.pixelType = array.type;
   if (!array.fillValues.empty()) about.noData = Variant(array.fillValues[0]);
@@ -65,7 +65,7 @@ bool MayHold(const CubeArray& array, double value) {
   return stored >= std::max(low, array.lowestValid) && stored <= std::min(high, array.highestValid);
 }
 
-class SliceDataset final : public NativeRasterDataset {
+class SliceDataset final : public NativeRasterDataset {  // one slice of a variable, on its own grid
  public:
   SliceDataset(std::shared_ptr<const CubeFile> file, Slice slice, const String& path)
       : m_file(std::move(file)), m_slice(std::move(slice)) {
@@ -97,7 +97,7 @@ Variant ItemOfList(TextView list, std::int32_t index) {
   return item.empty() ? Variant() : Variant(item);
 }
 
-class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> {
+class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> {  // all variables and slices
  public:
   CubeDataset(std::shared_ptr<const CubeFile> file, CubeOptions options)
       : m_file(std::move(file)), m_options(std::move(options)) {

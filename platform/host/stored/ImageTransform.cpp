@@ -38,7 +38,7 @@ static ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
 
 ComPtr<IGeodataXform> CameraOfMappedFile(const String& file) {
   const GdalUse gdal;
-  double g[6];
+  double g[6];  // the geotransform
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_RASTER));
   if (!dataset || dataset->GetGeoTransform(g) != CE_None || g[2] != 0 || g[4] != 0) return nullptr;
   const ComPtr<IGeodataXform> camera = FromRationalModel(*dataset);

@@ -15,7 +15,7 @@ class StoredBytes : NotCopied {
     static std::atomic<std::uint64_t> count{0};
     m_path = u"/vsimem/attachment." + NumberToText(++count);
     if (!extension.empty()) m_path.append(u".").append(extension);
-    auto* const copy = static_cast<GByte*>(VSIMalloc(std::max<std::size_t>(bytes.size(), 1)));
+    auto* const copy = static_cast<GByte*>(VSIMalloc(std::max<std::size_t>(bytes.size(), 1)));  // 0 may give null
     if (!copy) throw std::bad_alloc();
     std::copy(bytes.begin(), bytes.end(), copy);
     if (VSILFILE* const file = VSIFileFromMemBuffer(ToFileName(m_path).c_str(), copy, bytes.size(), TRUE))

@@ -39,7 +39,7 @@ static Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type
   float seconds;
   feature.GetFieldAsDateTime(column, &year, &month, &day, &hour, &minute, &seconds, &zone);
   String text = FormatString(u"%04d-%02d-%02d %02d:%02d:%06.3f", year, month, day, hour, minute, double{seconds});
-  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1 mean that there is no time zone
+  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1: no time zone; 100: UTC
     text +=
         FormatString(u"%s%02d:%02d", quarters < 0 ? u"-" : u"+", std::abs(quarters) / 4, std::abs(quarters) % 4 * 15);
   double date = 0;
