@@ -73,10 +73,10 @@ HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions 
   MatchByName(from, to);
   const bool hasUnselectedClasses = from.hasUnselectedClasses || to.hasUnselectedClasses;
   const auto pairs = static_cast<std::int64_t>(from.classes.size()) * static_cast<std::int64_t>(to.classes.size());
-  const std::int64_t same =
+  const std::int64_t unchangedPairs =
       std::ranges::count_if(from.classes, [&](const ClassRecord& record) { return FindSame(record, to.classes) >= 0; });
   const bool sharesUnchanged = kept == KeptTransitions::Changed, sharesChanged = kept == KeptTransitions::Unchanged;
-  const std::int64_t sharedPairs = sharesUnchanged ? same : sharesChanged ? pairs - same : 0;
+  const std::int64_t sharedPairs = sharesUnchanged ? unchangedPairs : sharesChanged ? pairs - unchangedPairs : 0;
   const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselectedClasses;  // with shared classes
   const std::int32_t largest = std::max(from.largestValue, to.largestValue);
   if (count > noData || largest >= std::numeric_limits<std::int32_t>::max() - count) return E_INVALIDARG;

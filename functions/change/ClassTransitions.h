@@ -43,7 +43,7 @@ class ClassTransitions {
   // The code of each pair of classes, in row-major order: a row for each earlier class, a column for each later one. If
   // all changes share a class, m_codesOfUnchanged with one entry per row is used instead.
   std::vector<std::int32_t> m_codesOfPairs;
-  std::size_t m_columns = 0;
+  std::size_t m_columns = 0;  // the number of later classes
   std::vector<Unchanged> m_codesOfUnchanged;
 };
 

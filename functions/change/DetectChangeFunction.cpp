@@ -100,7 +100,7 @@ HRESULT DetectChangeFunction::CheckBands(const Binding& binding) const {
 // The output has a single slice for all times.
 HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   const bool countsChanges = m_search.type == toviNumberOfChanges;
-  const String name = bandNames[m_search.type];
+  const String name = bandNames[m_search.type];  // they have the order of toviChangeType
   std::vector<String> names;
   if (countsChanges) {
     names = {name};

@@ -10,7 +10,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t noDevice = -2;  // no device has been chosen yet
+constexpr std::int32_t noDevice = -2;  // no device has been chosen yet; -1 is the processor
 
 HRESULT Fail(TextView reason) { return ChainError(E_FAIL, u"ClassifyFunction", {}, reason); }
 

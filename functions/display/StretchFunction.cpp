@@ -120,7 +120,7 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
  protected:
   void PersistOwnFields(Archive& archive) override {
     if (archive.reads) memory.clear();
-    if (archive.form != Archive::Stream || archive.version < 2) return;
+    if (archive.form != Archive::Stream || archive.version < 2) return;  // version 1 has no estimate
     Holders holders = memory;
     const auto bound = Bound();
     if (const Summaries* estimate = nullptr; bound && Succeeded(bound->GetEstimate(estimate)) && estimate) {

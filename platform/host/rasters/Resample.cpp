@@ -24,7 +24,7 @@ struct Support {
   double weight[4];
   double distance = 0;  // in cells, from the last centre before the position
 
-  bool IsCubic() const { return count == 4 && weight[0] + weight[3] < 0; }
+  bool IsCubic() const { return count == 4 && weight[0] + weight[3] < 0; }  // the spline has no negative weights
 };
 
 // Positions within the tolerance count as the centre of the cell.
