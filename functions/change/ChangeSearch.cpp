@@ -22,8 +22,7 @@ struct Change {
   double rank;        // the sort key
   double start, end;  // in days
 
-  // Equal ranks are ordered by time.
-  std::weak_ordering operator<=>(const Change& other) const {
+  std::weak_ordering operator<=>(const Change& other) const {  // equal ranks are ordered by time
     if (const auto order = std::weak_order(rank, other.rank); order != 0) return order;
     if (const auto order = std::weak_order(start, other.start); order != 0) return order;
     return std::weak_order(end, other.end);
