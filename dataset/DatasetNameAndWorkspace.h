@@ -3,12 +3,12 @@
 #pragma once
 
 #include "dataset/DatasetPart.h"
+#include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/rasters/RasterElement.h"
 #include "platform/host/rasters/Workspace.h"
 
 namespace tovi {
 
-class FunctionRasterDatasetName;
 
 class DatasetNameAndWorkspace final
     : public DatasetPart<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {

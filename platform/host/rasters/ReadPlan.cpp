@@ -1,6 +1,8 @@
 #include "platform/host/rasters/ReadPlan.h"
 
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 

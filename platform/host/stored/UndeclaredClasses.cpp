@@ -1,5 +1,7 @@
 #include "platform/host/stored/UndeclaredClasses.h"
 
+#include <ogr_spatialref.h>
+
 #include "platform/host/geometry/Units.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
