@@ -9,7 +9,6 @@
 
 namespace tovi {
 
-
 class DatasetNameAndWorkspace final
     : public DatasetPart<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
  public:
