@@ -47,7 +47,7 @@ std::int32_t CellSizePreferenceOf(const Raster* reader) {
 // Returns a copy in which pixels that are not fully opaque are invalid, because items below them are visible there.
 ComPtr<PixelBlock> WithoutTranslucent(const PixelBlock& block, const OpacityBand& opacity) {
   auto copy = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), block.Type());
-  CopyWindow(block, 0, 0, *copy, 0, 0, block.Width(), block.Height());
+  CopyWindow(block, 0, 0, *copy, 0, 0, block.Width(), block.Height());  // all pixels
   BitMask mask = copy->Mask(opacity.band);
   VisitPixelType(block.Type(), [&](auto tag) {
     const auto* const pixels = copy->Pixels<decltype(tag)>(opacity.band);
@@ -72,7 +72,7 @@ HRESULT MosaicReader::Fill() {
   m_block.Clear();
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
-  if (!IsReal(m_block.Type())) return E_FAIL;
+  if (!IsReal(m_block.Type())) return E_FAIL;  // operators cannot join complex numbers
   if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ReadItemImage(*image);
   const RasterProfile reading = ProfileRead(m_request, m_block);  // logs how long the rest of its scope takes
   bool hasPixels = false;
@@ -112,7 +112,6 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   return S_OK;
 }
 
-// The window gets a separate block unless it fills the requested one.
 void MosaicReader::MakeWindowPixels() {
   m_windowPixels = &m_block;
   if (m_window.width == m_block.Width() && m_window.height == m_block.Height()) return;
@@ -179,7 +178,7 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
   std::vector<ComPtr<Raster>> groups;
   const HRESULT grouped =
       ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, MostRasters(), groups);
-  RETURN_IF_FAILED(grouped);
+  RETURN_IF_FAILED(grouped);  // S_FALSE if the items are composed one by one
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
   if (!m_settings.fallbackRaster || m_isDone || HasNoHolesLeft()) return S_OK;
   const ComPtr<Raster> fallback = m_source.items->MatchBands(m_settings.fallbackRaster);
@@ -221,7 +220,7 @@ HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem
   if (!IsDrawn(IntegerOrDefault(row, m_fields.category, toviItemPrimary))) return S_FALSE;
   const RasterProfile step = ProfilePreparing(row.identifier);
   const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, out);
-  if (prepared == E_VALUE_32BIT) return prepared;
+  if (prepared == E_VALUE_32BIT) return prepared;  // the catalog's identifiers are too large
   if (prepared != S_OK || IsHidden(row, out)) return S_FALSE;
   LogItem(row, m_fields.lowPS, CandidateClause());
   return S_OK;
@@ -350,17 +349,17 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   const HRESULT placed = FindTargetWindow(raster, item, type, target);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster is read directly into the window's pixels if it covers them all.
-  const bool isAlone = m_composedCount == 0 && (type == rstMosaicLast || !m_operatorObject) &&
-                       target.width == m_windowPixels->Width() && target.height == m_windowPixels->Height();
-  const auto pixels =
-      isAlone ? m_windowPixels
-              : PixelBlock::Create(target.width, target.height, m_windowPixels->Bands(), m_windowPixels->Type());
+  const bool readsIntoWindow = m_composedCount == 0 && (type == rstMosaicLast || !m_operatorObject) &&
+                               target.width == m_windowPixels->Width() && target.height == m_windowPixels->Height();
+  const auto pixels = readsIntoWindow ? m_windowPixels
+                                      : PixelBlock::Create(target.width, target.height, m_windowPixels->Bands(),
+                                                           m_windowPixels->Type());
   RETURN_IF_FAILED(ViewOnGrid(raster)->Read(m_request.column + m_window.column + target.column,
                                             m_request.row + m_window.row + target.row, *pixels, /*readsOutside=*/true));
   MakeInvalidPixelsTransparent(*pixels);
   if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, target, raster.view));
   const RasterProfile step = ProfileJoining(target);
-  if (!isAlone)
+  if (!readsIntoWindow)
     RETURN_IF_FAILED(ComposeBlock(*pixels, target.column, target.row, *m_windowPixels, type, m_operatorObject,
                                   m_source.items->Opacity()));
   ++m_composedCount;

@@ -78,8 +78,8 @@ class MosaicReader {
   std::int32_t MostRasters() const;  // negative if there is no limit
   bool IsLimitReached() const;
   bool IsHidden(Row& row, const PreparedItem& item) const;
-  bool HidesFurtherItems(const PreparedItem& item);
-  bool HasNoHolesLeft();
+  bool HidesFurtherItems(const PreparedItem& item);  // also updates m_uncoveredArea
+  bool HasNoHolesLeft();                             // also updates m_changeableWindow
 
   SliceDefinition SlicesOfItems() const;
   HRESULT FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
@@ -99,12 +99,12 @@ class MosaicReader {
   ItemWindow m_window;                     // the part of the block inside the mosaic
   ComPtr<ISpatialReference> m_catalogReference;
   WKSEnvelope m_catalogExtent;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
-  std::vector<std::int32_t> m_bands;
+  std::vector<std::int32_t> m_bands;  // the mosaic's band for each band of the block
   ComPtr<PixelBlock> m_windowPixels;  // the block itself if the window fills it
   SliceDefinition m_slicesOfItems;    // for multidimensional items
   rstMosaicOperatorType m_operator = rstMosaicFirst;
-  ComPtr<IMosaicOperator> m_operatorObject;
-  std::shared_ptr<std::recursive_mutex> m_operatorMutex;  // of an operator that all blocks have to share
+  ComPtr<IMosaicOperator> m_operatorObject;               // null for operators like First, which need none
+  std::shared_ptr<std::recursive_mutex> m_operatorMutex;  // of an operator that cannot be copied for each block
   std::unique_lock<std::recursive_mutex> m_operatorLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
   ItemWindow m_changeableWindow;              // the part of m_window that further items can change, relative to it

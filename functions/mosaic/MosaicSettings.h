@@ -61,7 +61,7 @@ struct MosaicSettings {
   // Seamlines are always blended.
   rstMosaicOperatorType Operator() const { return method == toviMosaicSeamline ? rstMosaicBlend : operatorType; }
   void PutLockRasterIds(TextView list);             // separated by commas or semicolons
-  static constexpr std::int16_t newestVersion = 9;  // of streams; 10 can be read, too
+  static constexpr std::int16_t newestVersion = 9;  // of the streams that are written; 10 can be read, too
   void Persist(Archive& archive);
 };
 

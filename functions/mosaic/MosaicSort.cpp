@@ -17,7 +17,7 @@ static int CompareNumbers(T a, T b) {
 // Tables return 64-bit integers as doubles.
 static std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
   double number = 0;
-  constexpr double most = 9e18;
+  constexpr double most = 9e18;  // fits into 64 bits
   const bool isWhole =
       IsNumeric(value) && To(value, number) && number == std::trunc(number) && std::fabs(number) < most;
   return isWhole ? static_cast<std::int64_t>(number) : otherwise;
@@ -65,7 +65,7 @@ double MosaicSort::SquaredDistanceTo(double x, double y) const {
 double MosaicSort::DistanceOf(const VARIANT& value) const {
   const double date = std::isnan(baseDate) ? baseDate : DateOf(value);
   if (!std::isnan(date)) return std::fabs(date - baseDate);
-  const double number = NumberOf(value);
+  const double number = NumberOf(value);  // with seamlines, a cell size, which is unknown if it is 0
   return std::isnan(number) || (sOrderField >= 0 && number <= 0) ? farthest : std::fabs(number - baseValue);
 }
 

@@ -75,7 +75,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
     positions.insert(positions.begin(), AddTime(positions.back(), -1, toviTimeYears));
     positions.push_back(AddTime(positions[1], 1, toviTimeYears));
   }
-  const auto slice = [&](std::size_t i) { return isCyclic ? (i + count - 1) % count : i; };
+  const auto slice = [&](std::size_t i) { return isCyclic ? (i + count - 1) % count : i; };  // [0] was inserted
   for (std::size_t i = 0; i < positions.size(); ++i) {
     if (std::fabs(positions[i] - requested) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
     if (positions[i] < requested) continue;
@@ -162,7 +162,7 @@ Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDime
 // Reads the first slice that the reader requests, or interpolates if it requests a value between slices.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
   const SliceDefinition requestedSlices = request.reader ? request.reader->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_outputSlices, requestedSlices).Slices(1);
+  const std::vector<Slice> first = MatchSlices(m_outputSlices, requestedSlices).Slices(/*limit=*/1);
   const CubeVariable* variable = first.empty() ? m_outputSlices.Find(requestedSlices.VariableName()) : nullptr;
   if (!variable) variable = &m_outputSlices.variables[first.empty() ? 0 : first[0].variable];
   Selection selection{*m_inputSlices.Find(variable->name)};
@@ -206,10 +206,10 @@ HRESULT InterpolateRasterByDimensionFunction::ReadNeighbour(const Selection& sel
 HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selection, std::size_t dimension,
                                                           const Request& request, PixelBlock& out) const {
   const Neighbours neighbours = selection.neighbours[dimension];
-  const bool isLast =
+  const bool isInnermost =  // no later dimension has to be interpolated
       std::all_of(selection.neighbours.begin() + static_cast<std::ptrdiff_t>(dimension) + 1, selection.neighbours.end(),
                   [](const Neighbours& next) { return next.lower == next.upper; });
-  const rstPixelType type = isLast ? m_input.PixelType() : rstF64;  // intermediate results stay in F64
+  const rstPixelType type = isInnermost ? m_input.PixelType() : rstF64;  // intermediate results stay in F64
   const auto lower = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
   const auto upper = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
   RETURN_IF_FAILED(ReadNeighbour(selection, dimension, neighbours.lower, request, *lower));

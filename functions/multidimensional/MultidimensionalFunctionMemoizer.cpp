@@ -8,7 +8,7 @@ namespace {
 
 class MultidimensionalFunctionMemoizer final : public KeyedStoreOwner {
  public:
-  static constexpr std::int32_t maximumCatalogs = 10;  // each takes some kilobytes for a slice
+  static constexpr std::int32_t maximumCatalogs = 10;  // a catalog takes some kilobytes for each slice
   MultidimensionalFunctionMemoizer() : KeyedStoreOwner(maximumCatalogs) {}
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_MultidimensionalFunctionMemoizer, out); }
   const char16_t* ErrorSource() const noexcept override {

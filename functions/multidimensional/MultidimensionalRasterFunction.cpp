@@ -194,7 +194,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = m_givenReference}, out);
   }
 
-  // Keeps only the variables with these names, or all if there are none. Ignores case.
+  // Keeps only the variables with these names, or all if `names` is empty. Ignores case.
   static HRESULT ChooseVariables(const Binding& binding, const std::vector<String>& names, CubeInfo& cube) {
     for (const String& name : names) {
       const auto isThis = [&](const CubeVariable& variable) { return EqualNoCase(variable.name, name); };
@@ -215,7 +215,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     ComPtr<BasicRasterDataset> first;
     if (files.empty() || Failed(OpenCubeDataset(files.front(), {.variables = {variable}}, first))) return ClearErrors();
     for (const auto& [name, values] : PixelFactsOfBands(*first->FullRaster()))
-      for (std::size_t band = 0; band < values.size() && name != c_name_ValueUnit; ++band)  // variables have units
+      for (std::size_t band = 0; band < values.size() && name != c_name_ValueUnit; ++band)  // the cube has the unit
         binding.DefineBandProperty(static_cast<std::int32_t>(band), name, values[band]);
   }
 

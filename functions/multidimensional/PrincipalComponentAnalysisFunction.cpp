@@ -67,7 +67,7 @@ HRESULT FindLeadingEigenvectors(Matrix covariances, std::size_t count, Matrix& o
   covariances.values.resize(size * size);
   out = {count, size, std::vector<double>(size * size)};
   openCv->findEigenvectors(static_cast<std::int32_t>(size), covariances.values.data(), out.values.data());
-  out.values.resize(count * size);
+  out.values.resize(count * size);  // drops those with small eigenvalues
   return S_OK;
 }
 

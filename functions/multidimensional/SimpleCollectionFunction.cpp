@@ -72,7 +72,7 @@ class SimpleCollectionFunction final : public RasterFunction {
 
   // Variables can have a property that renames their dimensions. Each such variable gets a filter of its own.
   HRESULT RenameDimensions(const Binding& binding, ComPtr<MultidimensionalInfo>& info) {
-    for (const CubeVariable& variable : CubeInfo(info->cube).variables) {
+    for (const CubeVariable& variable : CubeInfo(info->cube).variables) {  // a copy, because `info` is replaced
       CubeVariable* const own = info->cube.Find(variable.name);
       const Variant names = own ? own->properties.Get(c_name_MdInfo_RenameDimensionMap) : Variant();
       if (names.vt != VT_UNKNOWN) continue;

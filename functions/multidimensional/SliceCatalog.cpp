@@ -118,7 +118,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   const CubeArray& array = file.Array(variable);
   const std::vector<Slice> slices = MatchSlices(file.Info(), {.entries = {{.variable = about.name}}}).Slices();
   const bool isSwath = !array.isRegular;
-  rstPixelType type = array.packing.NeedsUnpacking() ? std::max(array.type, rstF32) : array.type;
+  rstPixelType type = array.packing.NeedsUnpacking() ? std::max(array.type, rstF32) : array.type;  // at least F32
   Location place{S_OK, array.grid.extent, array.grid.reference};
   if (isSwath && !slices.empty()) {
     RETURN_IF_FAILED(LocateSwath(file, array, ToText(PathOf(file, slices[0])), about.name, place));

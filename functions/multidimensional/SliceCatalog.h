@@ -13,7 +13,7 @@ inline constexpr GUID CLSID_MultidimensionalFunctionMemoizer = "14D9A956-8D1D-48
 
 struct CatalogSources {
   std::vector<String> files;
-  std::vector<String> variables;  // ignoring case; none: all
+  std::vector<String> variables;  // all if it is empty; upper and lower case are the same
   String spatialReference;        // replaces that of the files
   std::int32_t method = 0;        // a toviSwathMethod, for variables on irregular grids
   double cellSize = 0;            // for variables on irregular grids; 0: as wide as their cells
@@ -66,9 +66,9 @@ class SliceCatalog {
 
   CatalogSources m_sources;
   CubeInfo m_cube;
-  RescaleMap m_packings;
+  RescaleMap m_packings;  // for PackingOf, by variable
   ComPtr<Fields> m_fields;
-  RowMap m_rows;
+  RowMap m_rows;  // of the table
   std::vector<Item> m_items;
   std::vector<String> m_warnings;
   rstPixelType m_type = rstUnknown;

@@ -42,7 +42,7 @@ void SliceStacks::AddSlice(const SliceCatalog::Item& item, const SliceInStack& s
     if (found.empty()) return;
     index = index * dimension.values.size() + found.front();
   }
-  if (slicesOfVariable.slices[index].index >= 0) slicesOfVariable.isEachInOneFile = false;
+  if (slicesOfVariable.slices[index].index >= 0) slicesOfVariable.isEachInOneFile = false;  // another file has it
   slicesOfVariable.slices[index] = slice;
 }
 
@@ -127,10 +127,10 @@ static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> pos
                        const ItemWindow& window, PixelBlock& out) {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) {
-      const BitMask isThere = from.Mask(band);
+      const BitMask validPixels = from.Mask(band);
       BitMask mask = out.Mask(band);
       for (std::int64_t i = 0; i < from.Count(); ++i) {
-        if (!isThere.IsValid(i)) continue;
+        if (!validPixels.IsValid(i)) continue;
         const std::int64_t pixel = (window.row + i / window.width) * out.Width() + window.column + i % window.width;
         mask.SetValid(pixel);
         const T* const values = from.Pixels<T>(band) + i * from.SeriesLength();
@@ -141,21 +141,21 @@ static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> pos
 }
 
 // Like an item of a mosaic, a file provides the pixels of which it covers more than half.
-HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, bool isFirst, const Request& request,
+HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, bool isFirstPart, const Request& request,
                                    PixelBlock& out) {
   const Grid& fileGrid = source.raster->view.grid;
   WKSEnvelope extent = fileGrid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, fileGrid.reference, request.grid.reference));
   const WKSEnvelope block = request.Extent(out);
   ItemWindow window;
-  const bool isThere = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
-                                 request.grid.CellHeight(), window);
+  const bool hasPixels = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
+                                   request.grid.CellHeight(), window);
   const auto length = static_cast<std::int32_t>(part.indicesInStack.size());
   if (length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
       std::ranges::is_sorted(part.positionsInSeries))
     return source.Read(request, out);
-  if (isFirst) FillWithNoData(out);
-  if (!isThere) return S_OK;
+  if (isFirstPart) FillWithNoData(out);
+  if (!hasPixels) return S_OK;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
   RETURN_IF_FAILED(
       source.Read({request.column + window.column, request.row + window.row, request.reader, request.grid}, *pixels));
@@ -196,7 +196,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     VisitPixelType(out.Type(), [&]<class T>(T) {
       const auto gap = static_cast<T>(ValueOfMissingSlice(request.reader->view, out.Type(), band));
       for (T& value : std::span(out.Pixels<T>(band), static_cast<std::size_t>(out.Count() * length)))
-        if (value != value) value = gap;
+        if (value != value) value = gap;  // NaN differs from itself
     });
   return S_OK;
 }

@@ -41,7 +41,7 @@ class SliceStacks {
   void AddSlice(const SliceCatalog::Item& item, const SliceInStack& slice);
   // Opens some slices of a stack, for this block. S_FALSE if the file is not as the catalog describes it.
   HRESULT Open(const Stack& stack, const StackPart& part, const PixelBlock& out, Input& source) const;
-  static HRESULT ReadStackPart(const Input& source, const StackPart& part, bool isFirst, const Request& request,
+  static HRESULT ReadStackPart(const Input& source, const StackPart& part, bool isFirstPart, const Request& request,
                                PixelBlock& out);
 
   const std::shared_ptr<const SliceCatalog> m_catalog;

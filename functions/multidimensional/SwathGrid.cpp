@@ -6,7 +6,7 @@
 namespace tovi {
 
 constexpr double polarLatitude = 75;  // beyond this latitude, pixels are searched on a plane that touches the pole
-constexpr std::int64_t maximumSample = 1 << 18;
+constexpr std::int64_t maximumSample = 1 << 18;  // about so many cells are measured
 
 static double ShorterArc(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
@@ -114,8 +114,7 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
   const auto add = [](std::vector<double>& all, double difference) {  // ignores neighbours at the same place
     if (difference > 0) all.push_back(difference);
   };
-  // The next part begins with the last row of this one.
-  const std::int32_t end = m_nextRow + part.rows < m_rows ? part.rows - 1 : part.rows;
+  const std::int32_t end = m_nextRow + part.rows < m_rows ? part.rows - 1 : part.rows;  // the next part has the last
   for (std::int32_t r = 0; r < end; ++r) {
     double rowLatitude = std::nan("");
     for (std::int32_t c = 0; c < part.columns; ++c) {
@@ -167,7 +166,7 @@ void SwathMeasuring::Add(const CellCoordinates& part) {
   }
   if (m_hasAxisCoordinates) AddAxisCoordinates(part);
   else AddCells(part);
-  m_nextRow += part.rows - 1;
+  m_nextRow += part.rows - 1;  // the next part begins with the last row of this one
 }
 
 SwathGeometry SwathMeasuring::Result() {
@@ -256,7 +255,7 @@ std::vector<ScatteredPoint> MakeLongitudesContinuous(std::vector<ScatteredPoint>
   const auto binOf = [](double x) { return (static_cast<int>(std::floor(x * binsOfDegree)) % bins + bins) % bins; };
   for (const ScatteredPoint& point : points) isUsed[static_cast<std::size_t>(binOf(point.x))] = true;
   int begin = -1, widest = 0, gap = 0;
-  for (int i = 0; i < 2 * bins; ++i) {
+  for (int i = 0; i < 2 * bins; ++i) {  // twice around, because a gap may include the first bin
     if (!isUsed[static_cast<std::size_t>(i % bins)]) {
       ++gap;
       continue;

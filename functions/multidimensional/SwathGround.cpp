@@ -44,7 +44,7 @@ void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<
   const Vector centre = ToVector(place);
   const double maximum = SquaredLineOf(degrees), x = LongitudeDifference(0, place.x);
   const WKSEnvelope around = ExpandOnGround({x, place.y, x, place.y}, degrees);
-  thread_local std::vector<std::uint32_t> found;
+  thread_local std::vector<std::uint32_t> found;  // keeps its memory for the next pixel
   found.clear();
   out.clear();
   for (const double turn : {0.0, wholeCircle, -wholeCircle}) {

@@ -63,7 +63,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   std::ranges::stable_sort(m_neighbours, {}, &Neighbours::pixel);
   m_firstNeighbours.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
-    ++m_firstNeighbours[static_cast<std::size_t>(four.pixel) + 1];
+    ++m_firstNeighbours[static_cast<std::size_t>(four.pixel) + 1];  // counts, which are added up below
     for (const std::int64_t cell : four.cells) ExtendWindow(cell);
   }
   for (std::size_t i = 1; i < m_firstNeighbours.size(); ++i) m_firstNeighbours[i] += m_firstNeighbours[i - 1];
@@ -73,7 +73,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
 template <class T>
 static std::int32_t GapsIn(std::span<const T> series) {
   std::int32_t gaps = 0;
-  for (const T value : series) gaps += value != value;
+  for (const T value : series) gaps += value != value;  // true for NaN
   return gaps;
 }
 

@@ -21,7 +21,7 @@ std::shared_ptr<SharedPlaces> FindShared(const String& key) {
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& entry) {
     if (entry.second.use_count() > 1) return false;
-    const std::lock_guard userLock(entry.second->mutex);  // makes changes by its last user visible
+    const std::lock_guard userLock(entry.second->mutex);  // sees `places` as another thread has set it
     return entry.second->places.expired();
   });
   std::shared_ptr<SharedPlaces>& found = all[key];

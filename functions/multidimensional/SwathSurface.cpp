@@ -36,7 +36,7 @@ static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod 
   for (std::int64_t i = 0; i < count; ++i) {
     if (!found.IsValid(i) || mask.IsValid(i)) continue;
     mask.SetValid(i);
-    StorePixels(values + i, block, 0, i, 1, Store::RoundClamp);
+    StorePixels(values + i, block, /*band=*/0, i, /*count=*/1, Store::RoundClamp);
   }
   return S_OK;
 }

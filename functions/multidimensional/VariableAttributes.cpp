@@ -47,7 +47,7 @@ static StatisticsList StatisticsOfSlice(const String& path, const Packing& packi
     values.maximum = high;
     values.mean = packing.Unpack(values.mean);
     values.standardDeviation *= std::fabs(packing.scale);
-    values.covariances.clear();
+    values.covariances.clear();  // they are those of packed numbers
     list.back() = MakeStatistics(values);
   }
   return list;

@@ -45,7 +45,7 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IVectorFieldFunctionArguments>;
 
-constexpr double degree = 0.017453292519943295, degreesOfRadian = 57.29577951308232;
+constexpr double radiansOfDegree = 0.017453292519943295, degreesOfRadian = 57.29577951308232;
 
 using Component = VectorPart;
 
@@ -155,8 +155,8 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
 void VectorFieldFunction::StateUnits(Binding& binding, bool isUV, const String& speed) const {
   if (isUV && m_conversion == Conversion::None) return;  // each band keeps its unit
   if (!isUV) binding.ForgetKeyProperty(c_name_Unit);     // it would apply to both bands
-  if (!speed.empty()) binding.State(0, &BandFacts::unit, speed);
-  if (!isUV || !speed.empty()) binding.State(1, &BandFacts::unit, isUV ? speed : u"degree");
+  if (!speed.empty()) binding.State(/*band=*/0, &BandFacts::unit, speed);
+  if (!isUV || !speed.empty()) binding.State(/*band=*/1, &BandFacts::unit, isUV ? speed : u"degree");
 }
 
 // Selects the band or variable of each input. Both inputs may be the same file, which has the two components as bands,
@@ -172,8 +172,8 @@ HRESULT VectorFieldFunction::SelectComponents(const Binding& binding) {
         u"Both rasters are the same, with more than two bands. Select one for each with ExtractBand.");
   const bool hasBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(*m_second.raster)));
   for (Input* input : {&m_first, &m_second}) {
-    const std::int32_t part[] = {input == &m_second && hasBoth ? 1 : 0};
-    input->raster->view = input->raster->WithBands(part)->view;
+    const std::int32_t band[] = {input == &m_second && hasBoth ? 1 : 0};
+    input->raster->view = input->raster->WithBands(band)->view;
   }
   if (hasBoth) return S_OK;
   const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
@@ -283,7 +283,7 @@ HRESULT VectorFieldFunction::Compute(const Request& request, PixelBlock& out) co
     case Conversion::None: return m_both.Read(request, out);
     case Conversion::ToUV:
       return map([isArithmetic = m_isArithmetic](double magnitude, double direction) {
-        const double angle = (isArithmetic ? direction : 90 - direction) * degree;
+        const double angle = (isArithmetic ? direction : 90 - direction) * radiansOfDegree;
         return std::array{magnitude * std::cos(angle), magnitude * std::sin(angle)};
       });
     case Conversion::ToMagnitude:

@@ -132,13 +132,13 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const double scale = isInteger ? 1.0 / m_outerWidth / m_outerWidth : 1;
   MaskInfinite(*in);  // a single one would make every square around it invalid
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
+    out.Mask(band).Copy(in->Mask(band), /*column=*/0, /*row=*/0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(down), [&](std::int64_t first, std::int64_t end) -> HRESULT {
       SquaresInRow squares(m_outerWidth, m_innerWidth, m_alpha);
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
         const Piece& rows = down[i];
-        std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();
+        std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();  // the loaded columns
         for (const Piece& columns : across) {
           if (IsCancelled()) return E_CANCELLED;
           if (columns.centreStart + m_outerWidth > endOfStrip) {

@@ -13,7 +13,8 @@ namespace tovi {
 namespace {
 
 // Models that find a ground point in the secondary image.
-constexpr const char16_t* reverseXforms[] = {u"SARXform", u"RDXform"};
+constexpr const char16_t *sensorModel = u"SARXform", *rangeDopplerModel = u"RDXform";
+constexpr const char16_t* reverseXforms[] = {sensorModel, rangeDopplerModel};
 
 struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28781D7E-0CD2-4B47-A844-013490DF20E5"_guid;
@@ -146,9 +147,9 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   if (!m_referenceTransform) return refuse(m_image);
 
   const String name = Args::ReverseXformName(binding);
-  if (EqualNoCase(name, reverseXforms[0])) {
+  if (EqualNoCase(name, sensorModel)) {
     m_secondaryTransform = makeModel(m_secondary);
-  } else if (EqualNoCase(name, reverseXforms[1])) {
+  } else if (EqualNoCase(name, rangeDopplerModel)) {
     m_countsContinuousLines = true;
     const auto model = Create<IRangeDopplerXform>(CLSID_RangeDopplerXform);
     const auto settings = model.Query<IElevationSettings>();
@@ -273,10 +274,10 @@ bool CoregistrationMappingFunction::MoveToBurst(std::int32_t burst, WKSPointZ& p
   const auto startOf = [&](double which) { return bursts.burstStartTimes[static_cast<std::size_t>(which)]; };
   double line = row, start = bursts.firstLineTime;
   if (!m_countsContinuousLines) {
-    const double seen = std::trunc(row / lines);
-    if (!(seen >= 0 && seen < bursts.burstCount)) return false;
-    line = row - seen * lines;
-    start = startOf(seen);
+    const double foundBurst = std::trunc(row / lines);
+    if (!(foundBurst >= 0 && foundBurst < bursts.burstCount)) return false;
+    line = row - foundBurst * lines;
+    start = startOf(foundBurst);
   }
   line += (start - startOf(burst)) / bursts.azimuthTimeInterval;
   point.y = -(burst * lines + line);

@@ -131,7 +131,7 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
         }
       }
       for (std::size_t i = 0; i < count; ++i) m_isColumnEmpty[left + i] = largest[i] == 0;
-      m_transforms.Run(samples.data(), spectra.data(), 0, m_outer);
+      m_transforms.Run(samples.data(), spectra.data(), /*first=*/0, m_outer);
       for (std::size_t group = 0; group < m_laneGroups; ++group)
         for (std::size_t i = 0; i < count; ++i) {
           Lanes& to = m_columnSpectra[group * width + left + i];
@@ -205,11 +205,11 @@ void SquaresInRow::Filter(std::int32_t column) {
   double maximum = 0;
   if (!std::all_of(isEmpty, isEmpty + static_cast<std::ptrdiff_t>(m_outer), std::identity())) {
     for (std::size_t group = 0; group < m_laneGroups; ++group)
-      m_transforms.Run(&m_columnSpectra[group * width + left], &m_spectrum[group * m_outer], 0, m_outer);
+      m_transforms.Run(&m_columnSpectra[group * width + left], &m_spectrum[group * m_outer], /*first=*/0, m_outer);
     ComputeMagnitudes();
     maximum = Smooth();
   }
-  if (maximum < 1e-20) {
+  if (maximum < 1e-20) {  // ApplyWeights divides by it
     std::ranges::fill(m_result, Lanes{});
     return;
   }

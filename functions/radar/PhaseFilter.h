@@ -25,7 +25,7 @@ class FourierTransforms {
 
  private:
   const std::size_t m_length;
-  std::vector<std::complex<double>> m_roots;
+  std::vector<std::complex<double>> m_roots;  // of unity
   std::vector<Lanes> m_scratch[2];
 };
 
@@ -54,7 +54,7 @@ class SquaresInRow {
   std::vector<bool> m_isColumnEmpty;   // for each column of the strip
   std::vector<Lanes> m_columnSpectra;  // of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;       // by group of vertical frequencies, then by horizontal frequency
-  std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
+  std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;  // for Smooth and ApplyWeights
   // Steps of the inverse transform, with real and imaginary parts swapped:
   std::vector<Lanes> m_centreColumns;  // the centre's columns, for one group of vertical frequencies
   std::vector<Lanes> m_lines;          // by group of the centre's columns, then by vertical frequency

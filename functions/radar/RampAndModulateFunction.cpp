@@ -10,7 +10,8 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* rampOperations[] = {u"DERAMPING", u"RERAMPING/REMODULATION"};
+constexpr const char16_t *deramping = u"DERAMPING", *reramping = u"RERAMPING/REMODULATION";
+constexpr const char16_t* rampOperations[] = {deramping, reramping};
 
 struct IRampAndModulateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
@@ -54,8 +55,8 @@ class RampAndModulateFunction final : public RadarFunction {
 HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   const String operation = Args::Operation(binding);
-  const bool restores = EqualNoCase(operation, rampOperations[1]);
-  if (!restores && FindNoCase(operation, rampOperations[0]) < 0) return binding.Refuse(Args::Operation, E_FAIL);
+  const bool restores = EqualNoCase(operation, reramping);
+  if (!restores && FindNoCase(operation, deramping) < 0) return binding.Refuse(Args::Operation, E_FAIL);
   if (restores) RETURN_IF_FAILED(OpenMapping(binding));
 
   const Input& burstImage = restores ? m_secondary : m_image;
@@ -109,8 +110,8 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
     std::vector<double> columns(width), rows(width), phases(width);
     for (std::int32_t row = begin; row < end; ++row) {
       const std::int64_t first = std::int64_t{row} * samples.Width();
-      LoadPixelsOrNaN(*offsets, 0, first, samples.Width(), columns.data());
-      LoadPixelsOrNaN(*offsets, 1, first, samples.Width(), rows.data());
+      LoadPixelsOrNaN(*offsets, /*band=*/0, first, samples.Width(), columns.data());
+      LoadPixelsOrNaN(*offsets, /*band=*/1, first, samples.Width(), rows.data());
       for (std::size_t i = 0; i < width; ++i) {
         columns[i] += static_cast<double>(place.column) + static_cast<double>(i);
         rows[i] = static_cast<double>(place.row + row) - rows[i];

@@ -222,7 +222,7 @@ HRESULT MaskBuilder::RemoveCellsOutsideImage(SARMask::Cells& cells) const {
   const Grid& grid = cells.grid;
   const PolygonRasterizer surroundings(GrowArea(footprint, margin * std::max(grid.CellWidth(), grid.CellHeight())));
   MaskCells remaining(grid.columns, grid.rows, unknown);
-  surroundings.ForEachRun(grid, 0, 0, grid.columns, grid.rows,
+  surroundings.ForEachRun(grid, /*column=*/0, /*row=*/0, grid.columns, grid.rows,
                           [&](std::int32_t row, std::int32_t first, std::int32_t end) {
                             for (std::int32_t column = first; column < end; ++column)
                               remaining.At(column, row) = cells.values.At(column, row);
@@ -237,7 +237,7 @@ HRESULT MaskBuilder::FindMinimumPatchSize(const Raster& heights, std::int32_t& o
   constexpr double radians = std::numbers::pi / 180;
   const Grid& grid = heights.view.grid;
   const std::int32_t column = grid.columns / 2, row = grid.rows / 2;
-  const auto middle = PixelBlock::Create(1, 1, 1, rstF64);
+  const auto middle = PixelBlock::Create(/*width=*/1, /*height=*/1, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(heights.Read(column, row, *middle));
   const double height = middle->Mask(0).IsValid(0) ? *middle->Pixels<double>(0) : 0;  // open sea has no data
   WKSPoint place[] = {
@@ -377,9 +377,9 @@ void SARMask::SelectInBursts(const Request& request, BitMask& validPixels) const
   for (std::int32_t row = 0; row < height;) {
     const std::size_t burst = m_burstLines.BurstOf(place.row + row);
     const std::int64_t end = static_cast<std::int64_t>(burst + 1) * m_burstLines.linesPerBurst - place.row;
-    const bool isLast = burst + 1 == m_burstLines.offsets.size();
+    const bool isLastBurst = burst + 1 == m_burstLines.offsets.size();
     const std::int32_t rows =
-        isLast ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
+        isLastBurst ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
     m_area->ForEachRun(lines, place.column, place.row + row + m_burstLines.offsets[burst], width, rows,
                        [&](std::int32_t line, std::int32_t first, std::int32_t endColumn) {
                          validPixels.SetValid(first, row + line, endColumn - first, /*height=*/1);

@@ -53,7 +53,7 @@ struct Frost {
     const std::int32_t* distance = distanceIndex.data();
     for (std::int32_t down = -border; down <= border; ++down)
       for (std::int32_t right = -border; right <= border; ++right) {
-        const double cell = cells(right, down), weight = cell == cell ? weights[*distance] : 0;
+        const double cell = cells(right, down), weight = cell == cell ? weights[*distance] : 0;  // 0 for NaN
         weighted += cell == cell ? weight * cell : 0;
         total += weight;
         ++distance;
@@ -212,7 +212,7 @@ HRESULT Apply(const SpeckleFilter& settings, const PixelBlock& in, const Request
   return MapWindows(in, request, out, border, Store::RoundClamp, [&](CellsAround<double> cells, At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
     const double m = means->Pixels<double>(at.band)[pixel];
-    return m == 0 ? 0 : filter(cells, m, deviations->Pixels<double>(at.band)[pixel]);
+    return m == 0 ? 0 : filter(cells, m, deviations->Pixels<double>(at.band)[pixel]);  // most filters divide by m
   });
 }
 

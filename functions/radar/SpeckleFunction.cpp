@@ -44,7 +44,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
     return value > 0 || (allowsZero && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
   };
   m_filter = {.type = type,
-              .size = 3 + 2 * kernel,
+              .size = 3 + 2 * kernel,  // toviSpeckleKernel3x3 is 0
               .noiseModel = model,
               .noiseVariance = orDefault(Args::NoiseVar),
               .additiveMean = orDefault(Args::AdditiveNoiseMean, mayBeZero),
@@ -85,7 +85,7 @@ HRESULT SpeckleFunction::ReadComplex(const Request& request, const PixelBlock& s
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
 
   const auto inner = PixelBlock::Create(width, height, bands, samples.Type());
-  CopyWindow(samples, m_filter.Border(), m_filter.Border(), *inner, 0, 0, width, height);
+  CopyWindow(samples, m_filter.Border(), m_filter.Border(), *inner, /*column=*/0, /*row=*/0, width, height);
   for (std::int32_t band = 0; band < bands; ++band) inner->Mask(band).Intersect(filtered->Mask(band));
   return MapPower(*inner, /*arePowers=*/false, out, Store::RoundClamp, [&](const PowerRun& run) {
     const std::int64_t first = std::int64_t{run.row} * width + run.column;

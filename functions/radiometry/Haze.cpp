@@ -113,7 +113,7 @@ void DarkestOfTiles::Add(Tile& tile, double value) {
   ++tile.pixels;
   if (value >= tile.limit) return;
   tile.lowestValues.push_back(value);
-  if (tile.lowestValues.size() < 2 * m_keptPixelsOfTile) return;
+  if (tile.lowestValues.size() < 2 * m_keptPixelsOfTile) return;  // to select seldom
   const auto last = tile.lowestValues.begin() + static_cast<std::ptrdiff_t>(m_keptPixelsOfTile) - 1;
   std::ranges::nth_element(tile.lowestValues, last);
   tile.limit = *last;
@@ -125,7 +125,7 @@ void DarkestOfTiles::AddRows(const PixelBlock& colours) {
   std::int64_t pixel = 0;
   for (std::int32_t y = 0; y < colours.Height(); ++y, ++m_nextRow)
     for (std::int32_t column = 0; column < m_tiles; ++column, pixel += m_tileSide) {
-      FindDarkest(colours, pixel, m_tileSide, {1, 1, 1}, dark.data());
+      FindDarkest(colours, pixel, m_tileSide, /*factors=*/{1, 1, 1}, dark.data());
       Tile& tile = m_results[static_cast<std::size_t>(m_nextRow / m_tileSide * m_tiles + column)];
       for (const double value : dark)
         if (value != infinity) Add(tile, value);
@@ -154,9 +154,9 @@ void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t 
     double share;  // weight of the second one
   };
   const auto placeOf = [&](std::int64_t pixel) {
-    const std::int64_t halves = 2 * pixel + 1 - haze.tileSide, tileHalves = 2 * std::int64_t{haze.tileSide};
-    return Place{static_cast<std::size_t>(halves / tileHalves),
-                 static_cast<double>(halves % tileHalves) / static_cast<double>(tileHalves)};
+    const std::int64_t halfPixels = 2 * pixel + 1 - haze.tileSide, ofTile = 2 * std::int64_t{haze.tileSide};
+    return Place{static_cast<std::size_t>(halfPixels / ofTile),
+                 static_cast<double>(halfPixels % ofTile) / static_cast<double>(ofTile)};
   };
   const auto columns = ListOf(colours.Width(), [&](std::int32_t x) { return placeOf(left + x); });
   for (std::int32_t y = 0; y < colours.Height(); ++y) {

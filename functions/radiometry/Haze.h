@@ -31,7 +31,7 @@ class DarkestOfTiles {
   void Add(Tile& tile, double value);
 
   const std::int32_t m_tiles, m_tileSide;
-  const std::size_t m_keptPixelsOfTile;
+  const std::size_t m_keptPixelsOfTile;  // those that may be faulty, and the next one
   std::int32_t m_nextRow = 0;
   std::vector<Tile> m_results;
 };

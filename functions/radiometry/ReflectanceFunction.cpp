@@ -188,7 +188,7 @@ bool ReflectanceFunction::ReadPackedProduct(Binding& binding) {
     std::optional<Packing> packing = PackingOf(*m_input.raster, band);
     if (m_input.raster->FactsOf(band).AreOfCodes()) packing = Packing();
     if (!packing || (hasSun && m_input.raster->FactsOf(band).HasCalibrationFactors())) return false;
-    packings.push_back({packing->scale, packing->offset, 1});
+    packings.push_back({packing->scale, packing->offset, /*factor=*/1});
   }
   const auto isPlain = [](const Calibration& packing) { return packing.gain == 1 && packing.bias == 0; };
   if (std::ranges::all_of(packings, isPlain)) return false;

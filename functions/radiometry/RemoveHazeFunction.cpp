@@ -83,7 +83,7 @@ void IntersectValidPixels(PixelBlock& block) {
     std::vector<double> values(static_cast<std::size_t>(block.Count()));
     std::vector<char> isEmpty(values.size(), 1);
     for (std::int32_t band = 0; band < block.Bands(); ++band) {
-      LoadPixels(block, band, 0, block.Count(), values.data());
+      LoadPixels(block, band, /*first=*/0, block.Count(), values.data());
       for (std::size_t i = 0; i < values.size(); ++i) isEmpty[i] &= values[i] == 0;
     }
     for (std::size_t i = 0; i < values.size(); ++i)
@@ -98,7 +98,7 @@ ComPtr<PixelBlock> LoadColours(PixelBlock& image, double blackValue = 0) {
   const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
   for (std::int32_t i = 0; i < colours->Bands(); ++i) {
     double* const values = colours->Pixels<double>(i);
-    LoadPixels(image, i, 0, image.Count(), values);
+    LoadPixels(image, i, /*first=*/0, image.Count(), values);
     for (std::int64_t pixel = 0; pixel < image.Count(); ++pixel) values[pixel] -= blackValue;
     colours->Mask(i).Intersect(image.Mask(0));
   }
@@ -176,7 +176,7 @@ HRESULT ReadWithBorder(const Input& input, const Request& request, const Border&
     RETURN_IF_FAILED(input.ReadNewBlock(request, image, image.Bands(), image.Type(), strip,
                                         Border{border.left, -row, border.right, below}));
     dark.AddRows(*LoadColours(*strip, blackValue));
-    CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
+    CopyWindow(*strip, border.left, /*sourceRow=*/0, image, /*column=*/0, row, image.Width(), strip->Height());
   }
   return S_OK;
 }
@@ -304,9 +304,9 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   for (std::int32_t i = 0; i < (returnsHaze ? 1 : colours->Bands()); ++i) {
     double* const values = colours->Pixels<double>(i);
     for (std::int64_t pixel = 0; pixel < image->Count(); ++pixel) values[pixel] += m_blackValue;
-    StorePixels(values, *image, i, 0, image->Count(), Store::TruncateClamp);
+    StorePixels(values, *image, i, /*first=*/0, image->Count(), Store::TruncateClamp);
   }
-  CopyWindow(*image, 0, 0, out, 0, 0, out.Width(), out.Height());
+  CopyWindow(*image, 0, 0, out, 0, 0, out.Width(), out.Height());  // all pixels
   return S_OK;
 }
 

@@ -55,7 +55,7 @@ class RegionGrowFunction final : public RasterFunction {
 
  private:
   HRESULT OpenSeeds(const Binding& binding);
-  HRESULT WarnOfCutFillValues(const Binding& binding) const;
+  HRESULT WarnOfClippedFillValues(const Binding& binding) const;
   HRESULT LoadSeeds(std::vector<PlacedSeed>& out) const;
   HRESULT PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid, std::vector<RegionGrowSeed>& out) const;
 
@@ -113,7 +113,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   return S_OK;
 }
 
-HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
+HRESULT RegionGrowFunction::WarnOfClippedFillValues(const Binding& binding) const {
   if (m_fillField < 0) return S_OK;
   PixelRange fills{0, 0};
   RETURN_IF_FAILED(ForEachRow(*m_seeds.Query<ITable>(), /*filter=*/nullptr, [&](IRow& row) -> HRESULT {
@@ -137,7 +137,7 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = fills ? ResultValues::Codes : ResultValues::SomeFromInput,
                                               .cells = Cells::OfReaderOnAnyMap}));
   if (!IsEmpty(Args::NoDataValue.Value(binding))) m_noData = Args::NoDataValue(binding);
-  RETURN_IF_FAILED(WarnOfCutFillValues(binding));
+  RETURN_IF_FAILED(WarnOfClippedFillValues(binding));
   if (fills && IsReal(binding.PixelType()))  // the output's type may be wider, to store the fill values
     m_input.raster->view.pixelType = CommonPixelType(m_input.PixelType(), binding.PixelType());
   return S_OK;

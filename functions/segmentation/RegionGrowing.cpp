@@ -134,16 +134,16 @@ void RegionGrower::AddToRegion(Square& square, const Run& run) {
     m_cellsToCheck.push_back({run.row + 1, begin - 1, end + 1});
     if (begin == cells.left) m_cellsToCheck.push_back({run.row, begin - 1, begin});
     if (end == cells.right) m_cellsToCheck.push_back({run.row, end, end + 1});
-    column = end;
+    column = end;  // which is not similar
   }
 }
 
 HRESULT RegionGrower::Grow(const PixelBlock& layout, GrownRegion& out) {
-  const auto pixel = PixelBlock::ForReading(1, 1, layout.Bands(), layout.Type());
+  const auto pixel = PixelBlock::ForReading(/*width=*/1, /*height=*/1, layout.Bands(), layout.Type());
   RETURN_IF_FAILED(m_read(m_seed.column, m_seed.row, *pixel));
   for (std::int32_t band = 0; band < pixel->Bands(); ++band) {
     if (!pixel->Mask(band).IsValid(0)) return S_OK;
-    LoadPixels(*pixel, band, 0, 1, &m_colour.emplace_back());
+    LoadPixels(*pixel, band, /*first=*/0, /*count=*/1, &m_colour.emplace_back());
   }
   m_cellsToCheck.push_back({m_seed.row, m_seed.column, m_seed.column + 1});
   while (!m_cellsToCheck.empty()) {

@@ -137,7 +137,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     regions = FindRegions(*pixels, m_neighbours);
   } while (WidenBorders(regions, out, borders));
 
-  out.Mask(0).Copy(pixels->Mask(0), 0, 0, static_cast<std::int32_t>(borders.left),
+  out.Mask(0).Copy(pixels->Mask(0), /*column=*/0, /*row=*/0, static_cast<std::int32_t>(borders.left),
                    static_cast<std::int32_t>(borders.top), out.Width(), out.Height());
   std::vector<double> counts(static_cast<std::size_t>(out.Width()));
   for (std::int32_t row = 0; row < out.Height(); ++row) {
@@ -147,7 +147,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
       counts[static_cast<std::size_t>(column)] =
           static_cast<double>(std::min<std::int64_t>(size, m_maximumPixels + 1LL));
     }
-    StorePixels(counts.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
+    StorePixels(counts.data(), out, /*band=*/0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
   }
   return S_OK;
 }

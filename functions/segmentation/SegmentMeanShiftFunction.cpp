@@ -77,7 +77,7 @@ void KeepBoundaries(PixelBlock& segments) {
         boundaries->Mask(band).SetValid(pixel);
       }
     }
-  CopyWindow(*boundaries, 0, 0, segments, 0, 0, width, height);
+  CopyWindow(*boundaries, 0, 0, segments, 0, 0, width, height);  // all pixels
 }
 
 constexpr std::int32_t tileSide = 2048;
@@ -181,13 +181,13 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const auto segments = PixelBlock::Create(image->Width(), image->Height(), image->Bands(), rstU8);
   const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
   RETURN_IF_FAILED(result);
-  CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
+  CopyWindow(*segments, frame.left, frame.above, out, /*column=*/0, /*row=*/0, out.Width(), out.Height());
   if (m_maximumPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_maximumPixels / cellsPerPixel, *image, frame, out));
   if (m_onlyBoundaries) {
     // The frame shows whether the outermost pixels of the block are boundaries.
     CopyWindow(out, 0, 0, *segments, frame.left, frame.above, out.Width(), out.Height());
     KeepBoundaries(*segments);
-    CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
+    CopyWindow(*segments, frame.left, frame.above, out, /*column=*/0, /*row=*/0, out.Width(), out.Height());
   }
   return result;
 }

@@ -26,7 +26,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();
     double number = 0;
-    const bool isFree = NoDataOfBand(noData, 0, number) && (number == 0 || (number < 0 && !mayBeNegative));
+    const bool isFree = NoDataOfBand(noData, /*band=*/0, number) && (number == 0 || (number < 0 && !mayBeNegative));
     return binding.Describe(
         m_input, {.values = ResultValues::Codes, .pixelType = Only(rstS32), .noData = isFree ? noData : Variant()});
   }

@@ -17,7 +17,7 @@ HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr
     out = MakeEnvelope(bounds, reference);
     return result;
   }
-  RETURN_IF_FAILED(ForEachFeature(features, nullptr, [&](IFeatureRow& feature) -> HRESULT {
+  RETURN_IF_FAILED(ForEachFeature(features, /*filter=*/nullptr, [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(feature.get_Shape(&shape));
     bounds = Union(bounds, CoordsOf(CallGetter(shape, &IGeometry::get_Envelope)));
@@ -64,7 +64,7 @@ void ShapesWithoutArea::AddWarnings(const Binding& binding, const char16_t* argu
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   OGRGeometryCollection shapes;
   ComPtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(ForEachFeature(features, nullptr, [&](IFeatureRow& feature) -> HRESULT {
+  RETURN_IF_FAILED(ForEachFeature(features, /*filter=*/nullptr, [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(feature.get_Shape(&shape));
     const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);

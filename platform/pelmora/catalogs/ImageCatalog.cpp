@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// Iterates in the order that the filter's options request.
+// Calls `use` for at most `most` items, in the order that the filter's options request.
 static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
                            const std::function<HRESULT(Row&, std::int32_t)>& use) {
   const ComPtr<IPropertySet> options = TermsOf(filter).options;

@@ -115,7 +115,7 @@ std::optional<SqlNode> Rewriter::RewriteComparison(Sql comparison, TextView colu
 
 // Converts a list to its range. A list of identifiers becomes the list of their items.
 std::optional<SqlNode> Rewriter::RewriteIn(const SqlNode& test) const {
-  const std::vector<SqlNode> values(test.parts.begin() + 1, test.parts.end());
+  const std::vector<SqlNode> values(test.parts.begin() + 1, test.parts.end());  // without the column
   if (test.parts[0].kind != Sql::Column || !std::all_of(values.begin(), values.end(), NumberOf)) return std::nullopt;
   const TextView column = test.parts[0].text;
   if (!EqualNoCase(column, u"OBJECTID")) {

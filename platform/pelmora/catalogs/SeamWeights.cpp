@@ -56,7 +56,7 @@ class EdgeDistances {
   double Distance(double column, double row, std::size_t& nearest) const {
     double square = m_reach * m_reach;
     if (nearest < m_edges.size()) square = std::min(square, m_edges[nearest].SquareTo(column, row));
-    if (!m_levels.empty()) Search(m_levels.size() - 1, 0, {column, row}, square, nearest);
+    if (!m_levels.empty()) Search(m_levels.size() - 1, /*box=*/0, {column, row}, square, nearest);
     return std::floor(std::sqrt(square) * 1024 + 0.5) / 1024;
   }
 

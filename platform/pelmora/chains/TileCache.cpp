@@ -94,7 +94,7 @@ class StoredTileCache final : public TileCache {
     const auto isBetweenCells = [](double place) { return std::fabs(place - std::round(place)) > placeTolerance; };
     if (isBetweenCells(left) || isBetweenCells(top)) return false;
     out = {level, std::llround(left), std::llround(top)};
-    if (m_slices && Failed(Select(slices, 0, out.slice))) return false;
+    if (m_slices && Failed(Select(slices, /*number=*/0, out.slice))) return false;
     const auto endsWithTile = [](std::int64_t end, std::int64_t all) { return end % tileSide == 0 || end >= all; };
     return out.column >= 0 && out.row >= 0 && out.column % tileSide == 0 && out.row % tileSide == 0 &&
            endsWithTile(out.column + block.Width(), Columns(level)) &&
@@ -227,7 +227,7 @@ class StoredTileCache final : public TileCache {
         const HRESULT read = ReadPacket({place.slice, place.level, row, column}, ifMissing, left - column * packetSide,
                                         top - row * packetSide, *part);
         if (read != S_OK) return read;
-        CopyWindow(*part, 0, 0, block, static_cast<std::int32_t>(left - place.column),
+        CopyWindow(*part, /*sourceColumn=*/0, /*sourceRow=*/0, block, static_cast<std::int32_t>(left - place.column),
                    static_cast<std::int32_t>(top - place.row), width, height);
       }
     return S_OK;

@@ -15,8 +15,8 @@ HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HR
     wanted.pixels = pixels;
     Insert(std::move(wanted));
   }
-  CopyWindow(*pixels, static_cast<std::int32_t>(window.column), static_cast<std::int32_t>(window.row), out, 0, 0,
-             out.Width(), out.Height());
+  CopyWindow(*pixels, static_cast<std::int32_t>(window.column), static_cast<std::int32_t>(window.row), out,
+             /*column=*/0, /*row=*/0, out.Width(), out.Height());
   return S_OK;
 }
 
@@ -32,7 +32,7 @@ ComPtr<PixelBlock> BlockCache::Find(const CachedPixels& wanted, const PixelBlock
     const std::optional<CellOffset> found = entry->Find(wanted, shape);
     if (!found) continue;
     window = *found;
-    m_entries.splice(m_entries.begin(), m_entries, entry);
+    m_entries.splice(m_entries.begin(), m_entries, entry);  // moves it to the front
     return entry->pixels;
   }
   return nullptr;

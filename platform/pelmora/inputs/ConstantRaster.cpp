@@ -26,7 +26,7 @@ class ConstantDataset final : public BasicRasterDataset {
     for (std::int32_t band = 0; band < std::min(block.Bands(), raster.BandCount()); ++band) {
       const std::int32_t index = raster.view.bands[static_cast<std::size_t>(band)].index;
       std::fill(row.begin(), row.end(), m_values[static_cast<std::size_t>(index)]);
-      if (block.Count() > 0) StorePixels(row.data(), block, band, 0, width, Store::RoundClamp);
+      if (block.Count() > 0) StorePixels(row.data(), block, band, /*first=*/0, width, Store::RoundClamp);
       const std::size_t rowBytes = row.size() * block.BytesPerPixel();
       for (std::size_t r = 1; r < static_cast<std::size_t>(block.Height()); ++r)
         std::copy_n(block.Pixels(band), rowBytes, block.Pixels(band) + r * rowBytes);

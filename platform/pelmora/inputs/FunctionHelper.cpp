@@ -7,10 +7,10 @@ namespace tovi {
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
   if (!bandSource) return source;
   const std::vector<BandOf>& requestedBands = bandSource->view.bands;
-  bool same = requestedBands.size() == source->view.bands.size();
-  for (std::size_t i = 0; same && i < requestedBands.size(); ++i)
-    same = requestedBands[i].index == static_cast<std::int32_t>(i);
-  if (same) return source;
+  bool areAllInOrder = requestedBands.size() == source->view.bands.size();
+  for (std::size_t i = 0; areAllInOrder && i < requestedBands.size(); ++i)
+    areAllInOrder = requestedBands[i].index == static_cast<std::int32_t>(i);
+  if (areAllInOrder) return source;
   std::vector<std::int32_t> bands;
   for (const BandOf& band : requestedBands)
     if (band.index < source->BandCount()) bands.push_back(band.index);

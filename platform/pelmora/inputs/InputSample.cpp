@@ -61,7 +61,7 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
   grid.columns = tiling.count.width * side;
   grid.rows = tiling.count.height * side;
   const auto pixels = PixelBlock::Create(grid.columns, grid.rows, raster.BandCount(), rstF32);
-  RETURN_IF_FAILED(coarse->Read(0, 0, *pixels));
+  RETURN_IF_FAILED(coarse->Read(/*column=*/0, /*row=*/0, *pixels));
   out.assign(static_cast<std::size_t>(Area(tiling.count)), 0);
   std::vector<double> counts(out.size());
   for (std::int32_t band = 0; band < pixels->Bands(); ++band)
@@ -293,7 +293,7 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
   const auto copyTile = [&](std::size_t slice, std::int32_t, std::int32_t row, PixelBlock& tile) -> FinishTile {
     return [&, slice, row] {
       const std::int32_t first = static_cast<std::int32_t>(slice) * grid.rows + row;
-      CopyWindow(tile, 0, 0, *out, 0, first, tile.Width(), tile.Height());
+      CopyWindow(tile, /*sourceColumn=*/0, /*sourceRow=*/0, *out, /*column=*/0, first, tile.Width(), tile.Height());
       return S_OK;
     };
   };

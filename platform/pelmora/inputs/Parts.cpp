@@ -24,7 +24,7 @@ HRESULT ReadInParts(const Request& request, PixelBlock& out, TileSize size,
       const std::int32_t height = std::min(size.height, out.Height() - row);
       const auto part = PixelBlock::Create(width, height, out.Bands(), out.Type(), out.SeriesLength());
       RETURN_IF_FAILED(read({request.column + column, request.row + row, request.reader, request.grid}, *part));
-      CopyWindow(*part, 0, 0, out, column, row, width, height);
+      CopyWindow(*part, /*sourceColumn=*/0, /*sourceRow=*/0, out, column, row, width, height);
     }
   return S_OK;
 }

@@ -108,8 +108,8 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, co
                 FunctionRef<void(const SeriesRun&)> formula) {
   const std::int32_t outputs = part.Bands();
   std::vector<BandOfBlock> bands;
-  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, 0});
-  IntersectMasks(bands, part, 0);
+  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, /*band=*/0});
+  IntersectMasks(bands, part, /*band=*/0);
   constexpr std::int64_t step = 64, fewest = 256;
   return ParallelParts(part.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
     std::vector<double> results(static_cast<std::size_t>(outputs * pixelsPerRun));
@@ -126,8 +126,8 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, co
       formula({first, count, series, outputs, results.data(), mask});
       // The first band is stored last, because storing may change its mask, which the other bands copy.
       for (std::int32_t k = outputs - 1; k >= 0; --k) {
-        const auto bytes = static_cast<std::size_t>(first / 8);
-        if (k > 0) std::copy_n(mask.GetBits() + bytes, MaskBytes(count), part.Mask(k).GetBits() + bytes);
+        const auto firstByte = static_cast<std::size_t>(first / 8);
+        if (k > 0) std::copy_n(mask.GetBits() + firstByte, MaskBytes(count), part.Mask(k).GetBits() + firstByte);
         StorePixels(results.data() + k * count, part, k, first, count, rule);
       }
     }
@@ -375,7 +375,7 @@ class ResultStore {
     VisitPixelType(m_out.Type(), [&]<class T>(T) {
       T* const to = m_out.Pixels<T>(band) + pixel * std::ssize(results);
       if (m_gaps.empty()) {
-        hasAny = results[0] == results[0];
+        hasAny = results[0] == results[0];  // not NaN
         if (hasAny) to[0] = StoreValue<T>(results[0], m_rule);
         return;
       }
@@ -423,7 +423,7 @@ HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& reques
     const PixelBlock& shape = *series.front();
     const auto part = PixelBlock::Create(shape.Width(), shape.Height(), out.Bands(), out.Type());
     RETURN_IF_FAILED(Compute(series, *part, rule, formula));
-    CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
+    CopyWindow(*part, /*sourceColumn=*/0, /*sourceRow=*/0, out, left, top, shape.Width(), shape.Height());
     return S_OK;
   };
   return ReadParts(inputs, /*bands=*/1, request, out, usualBytes, compute);

@@ -59,19 +59,19 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       if ((edge.valid & bitsOfPixels) == bitsOfPixels) continue;
       if (column < m_holes.firstColumn) {
         m_holes.firstColumn = column;
-        m_decidingBytes[0] = edge;
+        m_decidingBytes[Left] = edge;
       }
       if (end > m_holes.lastColumn) {
         m_holes.lastColumn = end;
-        m_decidingBytes[1] = edge;
+        m_decidingBytes[Right] = edge;
       }
       if (row < m_holes.firstRow) {
         m_holes.firstRow = row;
-        m_decidingBytes[2] = edge;
+        m_decidingBytes[Top] = edge;
       }
       if (row > m_holes.lastRow) {
         m_holes.lastRow = row;
-        m_decidingBytes[3] = edge;
+        m_decidingBytes[Bottom] = edge;
       }
     }
   }

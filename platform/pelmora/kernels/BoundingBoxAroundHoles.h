@@ -38,7 +38,8 @@ class BoundingBoxAroundHoles {
   Bands m_usedMasks;
   std::int32_t m_bandCount, m_columns, m_rows;
   Box m_searched{-1, -1, -1, -1}, m_holes;
-  std::array<DecidingByte, 4> m_decidingBytes{};
+  enum Side : std::size_t { Left, Right, Top, Bottom, sideCount };
+  std::array<DecidingByte, sideCount> m_decidingBytes{};
 };
 
 }  // namespace tovi

@@ -204,7 +204,7 @@ class Observations {
     Model model = seasonal;
     model.observations = Range(first, end);
     model.termCount = 1;
-    model.coefficients.topRows(2).setZero();
+    model.coefficients.topRows(2).setZero();  // level and trend
     const Eigen::MatrixXd values =
         m_values(model.observations, Eigen::all) - m_terms(model.observations, Eigen::all) * model.coefficients;
     model.coefficients.row(0) = MediansOf(values);
@@ -364,7 +364,7 @@ class Observations {
   bool IsStable(const Model& model) const {
     if (FindStep(model, /*margin=*/1) > 0) return false;
     const double span = (Date(model.observations.back()) - Date(model.observations.front())) / year;
-    const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
+    const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;  // row 1 is the trend per year
     const Eigen::RowVectorXd variance =
         m_noise.cwiseAbs2() * model.uncertainty(1, 1) * span * span + m_usualStep.cwiseAbs2();
     return drift.cwiseAbs2().cwiseQuotient(variance).sum() <= m_limit;
@@ -374,7 +374,7 @@ class Observations {
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
     constexpr double mostNoise = 4.89;  // times the usual noise
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
-    design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);
+    design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);  // level, sine and cosine of a year
     for (Eigen::Index b = 0; b < m_tmaskValues.cols(); ++b) {
       const Eigen::VectorXd errors = RobustErrors(design, m_tmaskValues(selected, b));
       for (std::size_t i = 0; i < selected.size(); ++i)

@@ -256,7 +256,7 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
                     PixelBlock& out, std::int32_t band) {
   BitMask mask = out.Mask(band);
   if (filter.onlyFillsGaps) mask.SetAllValid();
-  else mask.Copy(in.Mask(band), 0, 0, filter.Left(), filter.Above(), out.Width(), out.Height());
+  else mask.Copy(in.Mask(band), /*column=*/0, /*row=*/0, filter.Left(), filter.Above(), out.Width(), out.Height());
 
   // Strips are narrow enough for the rows of a window to stay in the cache. Each strip first needs some rows and
   // columns without results, so its size is at least that of a few windows.

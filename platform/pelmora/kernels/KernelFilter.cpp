@@ -69,7 +69,7 @@ HRESULT KernelFilter::Transform(PixelBlock& block, const Place& place) const {
   if (!IsReal(block.Type()) || block.SeriesLength() != 1) return E_PIXEL_TYPE;
   Plane plane{block.Width(), block.Height(), std::vector<double>(static_cast<std::size_t>(block.Count())), {}};
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    LoadPixels(block, band, 0, block.Count(), plane.values.data());
+    LoadPixels(block, band, /*first=*/0, block.Count(), plane.values.data());
     plane.present.clear();
     if (const BitMask mask = block.Mask(band); !mask.AllValid()) {
       for (std::int64_t i = 0; i < block.Count(); ++i) plane.present.push_back(mask.IsValid(i));

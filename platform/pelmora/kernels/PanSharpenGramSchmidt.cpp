@@ -46,7 +46,7 @@ void PanSharpenGramSchmidt::AccumulatePanMSCovar(const PixelBlock& pan, PixelBlo
     std::ranges::fill(totals, 0);
     std::ranges::fill(counts, 0);
     for (std::int64_t y = row * down; y < (row + 1) * down; ++y) {
-      LoadPixelsOrNaN(pan, 0, y * pan.Width(), pan.Width(), values.data());
+      LoadPixelsOrNaN(pan, /*band=*/0, y * pan.Width(), pan.Width(), values.data());
       for (std::size_t x = 0; x < values.size(); ++x) {
         if (std::isnan(values[x])) continue;
         totals[x / static_cast<std::size_t>(across)] += values[x];

@@ -139,7 +139,7 @@ class TileGridding {
       const std::size_t firstInTile = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
       for (std::int32_t i = 0; i < m_tile.width; ++i)
         if (m_isValid[firstInTile + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
-      StorePixels(&m_values[firstInTile], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
+      StorePixels(&m_values[firstInTile], out, /*band=*/0, first, m_tile.width, tovi::Store::RoundClamp);
     }
   }
 
@@ -328,7 +328,7 @@ HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method
         values[i] = isLinear ? surface.Linear(at.x, at.y, near) : surface.NaturalNeighbor(at.x, at.y, near);
         if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
       }
-      StorePixels(values.data(), block, 0, first, tile.width, Store::RoundClamp);
+      StorePixels(values.data(), block, /*band=*/0, first, tile.width, Store::RoundClamp);
     }
   });
 }

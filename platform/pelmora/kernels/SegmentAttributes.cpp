@@ -20,7 +20,7 @@ HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock&
 
   std::vector<BandOfBlock> bands;
   for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
-  IntersectMasks(bands, indexes, 0);
+  IntersectMasks(bands, indexes, /*band=*/0);
   const BitMask mask = indexes.Mask(0);
   const auto belongs = [mask](std::int64_t pixel) { return mask.IsValid(pixel); };
 
@@ -94,7 +94,7 @@ HRESULT SegmentAttributes::Add(const PixelBlock& indexes, const PixelBlock& segm
       if (m_shapes[static_cast<std::size_t>(index)].pixels++ > 0 || !m_used.colour) continue;
       double* const colour = &m_segmentColours[static_cast<std::size_t>(std::int64_t{index} * m_used.segmentBands)];
       for (std::int32_t band = 0; band < m_used.segmentBands; ++band)
-        LoadPixels(segments, band, std::int64_t{row} * width + column, 1, colour + band);
+        LoadPixels(segments, band, std::int64_t{row} * width + column, /*count=*/1, colour + band);
     }
   if (m_used.compactness) AddEdges(indexes, border);
   if (m_used.NeedImage()) AddImage(inside, stride, *image);

@@ -99,7 +99,7 @@ void ShapeBurner::BurnArea(IGeometry* polygon, double value) {
     T* const pixels = m_block.Pixels<T>(0);
     const auto fill = [&](std::int32_t row, std::int32_t first, std::int32_t end) {
       std::fill_n(pixels + std::int64_t{row} * width + first, end - first, static_cast<T>(value));
-      burned.SetValid(first, row, end - first, 1);
+      burned.SetValid(first, row, end - first, /*height=*/1);
     };
     area.ForEachRun(m_grid, m_column, m_row, width, m_block.Height(), fill);
   });

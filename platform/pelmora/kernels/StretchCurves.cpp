@@ -10,7 +10,7 @@ namespace tovi {
 static ALSO_FOR_AVX2 void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
   if (range.low == range.high) {
     for (std::int64_t i = 0; i < count; ++i)
-      shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];
+      shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];  // keeps NaN
     return;
   }
   // Halving the values is exact, and keeps differences finite even for the widest range.
@@ -31,13 +31,13 @@ static ALSO_FOR_AVX2 void SpreadShares(double* shares, std::int64_t count, Pixel
 // Creates a table of the curve for the integers from `first` to `last`.
 static LookupTable ComputeSigmoidLUT(PixelRange range, std::int32_t strength, double first, double last) {
   return {first, last, [&](double value) {
-            ToShares(&value, 1, range, &value);
+            ToShares(&value, /*count=*/1, range, &value);
             return Sigmoid(value, strength);
           }};
 }
 static LookupTable ComputeGammaLUT(PixelRange range, double exponent, double first, double last) {
   return {first, last, [&](double value) {
-            ToShares(&value, 1, range, &value);
+            ToShares(&value, /*count=*/1, range, &value);
             return std::pow(value, exponent);
           }};
 }

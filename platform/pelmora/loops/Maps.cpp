@@ -47,7 +47,7 @@ class OperandBlocks {
         !IsConstantRaster(*input->raster))
       return nullptr;
     const std::int32_t count = operand.usesFirstBand ? 1 : bands.value_or(input->BandCount());
-    auto pixel = PixelBlock::ForReading(1, 1, count, input->PixelType());
+    auto pixel = PixelBlock::ForReading(/*width=*/1, /*height=*/1, count, input->PixelType());
     if (input->Read(request, *pixel) != S_OK) return nullptr;
     for (std::int32_t band = 0; band < count; ++band)
       if (!pixel->Mask(band).IsValid(0)) return nullptr;
@@ -132,7 +132,7 @@ class BandsComputation {
   void LoadConstants(T* buffer) const {
     for (const Source& source : m_sources) {
       if (source.isConstant) {
-        LoadPixels(*source.block, source.band, 0, 1, buffer);
+        LoadPixels(*source.block, source.band, /*first=*/0, /*count=*/1, buffer);
         std::fill_n(buffer, m_runLength, *buffer);
       }
       buffer += m_stride;
@@ -246,7 +246,7 @@ template <class T>
 HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
                            const Store& rule, std::type_identity_t<RunFormula<T>> formula) {
   OperandBlocks blocks;
-  RETURN_IF_FAILED(blocks.Read(operands, request, out, std::nullopt));
+  RETURN_IF_FAILED(blocks.Read(operands, request, out, /*bands=*/std::nullopt));
   std::vector<Source> sources;
   for (const Operand& operand : blocks.all)
     for (std::int32_t band = 0; band < (operand.usesFirstBand ? 1 : operand.block->Bands()); ++band)

@@ -33,7 +33,7 @@ static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vect
     constexpr std::uint32_t leftColumns = 1 << NW | 1 << N | 1 << W | 1 << Centre | 1 << SW | 1 << S;
     valid = (valid >> 1 & leftColumns) | std::uint32_t{in.IsValid(above + column)} << NE |
             std::uint32_t{in.IsValid(here + column)} << E | std::uint32_t{in.IsValid(below + column)} << SE;
-    const std::int32_t pixel = column - 2;
+    const std::int32_t pixel = column - 2;  // whose window ends with this column
     if (pixel < 0 || valid == allCells) continue;
     if (valid >> Centre & 1) gaps.push_back({pixel, valid});
     else out.SetInvalid(std::int64_t{row} * width + pixel);
@@ -76,7 +76,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
       if (!allValid) FindGaps(around, row, mask, gaps);
       compute({line(row), line(row + 1), line(row + 2), row, width, stretch.At(request.Y(row)), gaps, results.data(),
                mask});
-      StorePixels(results.data(), out, 0, std::int64_t{row} * width, width, rule);
+      StorePixels(results.data(), out, /*band=*/0, std::int64_t{row} * width, width, rule);
     }
     return S_OK;
   });
@@ -93,10 +93,10 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
   const auto values = std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(in->Count()));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const std::int32_t from = operand.usesFirstBand ? 0 : band;
-    LoadPixelsOrNaN(*in, from, 0, in->Count(), values.get());
+    LoadPixelsOrNaN(*in, from, /*first=*/0, in->Count(), values.get());
     BitMask mask = out.Mask(band);
     if (operand.passesInvalidAsNaN) mask.SetAllValid();
-    else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
+    else mask.Copy(in->Mask(from), /*column=*/0, /*row=*/0, border.left, border.above, width, out.Height());
     RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());
       for (std::int32_t row = first; row < end; ++row) {

@@ -20,7 +20,7 @@ static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band,
                                     BandFormula formula) {
   constexpr std::int32_t entries = 1 << 8 * sizeof(Index);
   const bool isSigned = source.Type() == rstS8 || source.Type() == rstS16;
-  const auto table = PixelBlock::Create(entries, 1, 1, type);
+  const auto table = PixelBlock::Create(entries, /*height=*/1, /*bands=*/1, type);
   const auto [low, high] = RangeOf(source.Pixels<Index>(band), source.Count());
   double numbers[pixelsPerRun], results[pixelsPerRun];
   for (std::int32_t first = low; first <= high; first += pixelsPerRun) {
@@ -28,7 +28,7 @@ static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band,
     for (std::int32_t i = 0; i < count; ++i)
       numbers[i] = isSigned && first + i >= entries / 2 ? first + i - entries : first + i;
     formula(band, numbers, results, count);
-    StorePixels(results, *table, 0, first, count, rule);
+    StorePixels(results, *table, /*band=*/0, first, count, rule);
   }
   return table;
 }
