@@ -27,21 +27,20 @@ class NestedRead : NotCopied {
 };
 
 // Returns the mutex of an operator. Each operator has its own, recursive mutex, because an item may be a mosaic itself.
-std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
+std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* object) {
   static std::mutex mutex;
   static std::map<IMosaicOperator*, std::weak_ptr<std::recursive_mutex>> known;
   const std::lock_guard lock(mutex);
   std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
-  std::shared_ptr<std::recursive_mutex> own = known[shared].lock();
-  if (!own) known[shared] = own = std::make_shared<std::recursive_mutex>();
+  std::shared_ptr<std::recursive_mutex> own = known[object].lock();
+  if (!own) known[object] = own = std::make_shared<std::recursive_mutex>();
   return own;
 }
 
-// Returns ItemQuery::cellSizePreference, an index: like overviews, finer items are used up to a certain part of the way
-// to the next coarser cell size.
+// Returns ItemQuery::cellSizePreference: how much finer items are preferred, like finer overviews.
 std::int32_t CellSizePreferenceOf(const Raster* reader) {
-  if (!reader || reader->view.overviewThreshold > 0.9) return 0;
-  return reader->view.overviewThreshold > 0.1 ? 1 : 3;
+  if (!reader || reader->view.overviewThreshold > 0.9) return 0;  // their difference in size counts half
+  return reader->view.overviewThreshold > 0.1 ? 1 : 3;            // it counts fully; with 3, the finer one wins a tie
 }
 
 // Returns a copy in which pixels that are not fully opaque are invalid, because items below them are visible there.
@@ -85,7 +84,8 @@ HRESULT MosaicReader::Fill() {
   RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
   RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
   if (m_windowPixels != &m_block)
-    CopyWindow(*m_windowPixels, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
+    CopyWindow(*m_windowPixels, /*sourceColumn=*/0, /*sourceRow=*/0, m_block, m_window.column, m_window.row,
+               m_window.width, m_window.height);
   return ClipToAreas();
 }
 
@@ -180,7 +180,7 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
       ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, MostRasters(), groups);
   RETURN_IF_FAILED(grouped);  // S_FALSE if the items are composed one by one
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
-  if (!m_settings.fallbackRaster || m_isDone || HasNoHolesLeft()) return S_OK;
+  if (!m_settings.fallbackRaster || m_isDone || IsWindowFull()) return S_OK;
   const ComPtr<Raster> fallback = m_source.items->MatchBands(m_settings.fallbackRaster);
   return ComposeRaster(*ChooseBands(*fallback, m_bands), /*item=*/nullptr, rstMosaicFirst);
 }
@@ -190,7 +190,7 @@ HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
     if (m_isDone || IsLimitReached()) break;
     const RasterProfile step = ProfilePreparingAndJoining(m_composedCount);
     RETURN_IF_FAILED(ComposeRaster(*group, /*item=*/nullptr, m_operator));
-    m_isDone = m_operator == rstMosaicFirst && HasNoHolesLeft();
+    m_isDone = m_operator == rstMosaicFirst && IsWindowFull();
   }
   return S_OK;
 }
@@ -220,7 +220,7 @@ HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem
   if (!IsDrawn(IntegerOrDefault(row, m_fields.category, toviItemPrimary))) return S_FALSE;
   const RasterProfile step = ProfilePreparing(row.identifier);
   const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, out);
-  if (prepared == E_VALUE_32BIT) return prepared;  // the catalog's identifiers are too large
+  if (prepared == E_VALUE_32BIT) return prepared;  // an identifier does not fit 32 bits
   if (prepared != S_OK || IsHidden(row, out)) return S_FALSE;
   LogItem(row, m_fields.lowPS, CandidateClause());
   return S_OK;
@@ -228,7 +228,7 @@ HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem
 
 // Whether this item and the previous ones hide all further items.
 bool MosaicReader::HidesFurtherItems(const PreparedItem& item) {
-  if (m_settings.checksHoles || !m_settings.clipsToFootprint || !item.clipArea) return HasNoHolesLeft();
+  if (m_settings.checksHoles || !m_settings.clipsToFootprint || !item.clipArea) return IsWindowFull();
   m_uncoveredArea = SubtractAreas(m_uncoveredArea, UniteAreas(item.clipArea));
   m_footprintsDecideVisibility = true;
   return AreaOf(m_uncoveredArea) < m_settings.minimumPixelContribution * m_readerCell.x * m_readerCell.y;
@@ -259,7 +259,7 @@ bool MosaicReader::IsHidden(Row& row, const PreparedItem& item) const {
 }
 
 // If there are holes, only the window around them can still change.
-bool MosaicReader::HasNoHolesLeft() {
+bool MosaicReader::IsWindowFull() {
   const OpacityBand opacity = m_source.items->Opacity();
   const ComPtr<PixelBlock> opaquePixels =
       opacity.band == noBand ? m_windowPixels : WithoutTranslucent(*m_windowPixels, opacity);
@@ -390,7 +390,7 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   return ReadImage(*ChooseBands(*item, m_bands), m_request.grid, m_request.column, m_request.row, m_block);
 }
 
-// ---- clipping of the result
+// ---- clipping of the composed block
 
 HRESULT MosaicReader::ClipToAreas() {
   const RasterProfile step = ProfileClipping();

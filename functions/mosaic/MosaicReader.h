@@ -60,7 +60,7 @@ class MosaicReader {
   HRESULT Fill();
 
  private:
-  HRESULT FindWindow(bool& hasPixels);
+  HRESULT FindWindow(bool& hasPixels);  // sets m_window, and the extents and cell sizes
   void MakeWindowPixels();
   TextView CandidateClause() const;
   HRESULT Search(ICursor** out) const;
@@ -79,7 +79,7 @@ class MosaicReader {
   bool IsLimitReached() const;
   bool IsHidden(Row& row, const PreparedItem& item) const;
   bool HidesFurtherItems(const PreparedItem& item);  // also updates m_uncoveredArea
-  bool HasNoHolesLeft();                             // also updates m_changeableWindow
+  bool IsWindowFull();                               // also updates m_changeableWindow
 
   SliceDefinition SlicesOfItems() const;
   HRESULT FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,

@@ -60,8 +60,8 @@ void AddValues(CubeVariable& variable, const SliceDefinition::Entry& entry) {
 // The slices of the input around a requested value, by their positions in the dimension's list.
 struct Neighbours {
   static constexpr std::size_t none = SIZE_MAX;
-  std::size_t lower = none, upper = none;  // equal when the input has the value
-  double fromLower = 0, lowerToUpper = 0;  // distances from the lower slice to the value and to the upper slice
+  std::size_t lower = none, upper = none;  // equal if the input has a slice at the requested value
+  double fromLower = 0, lowerToUpper = 0;  // distances from the lower slice to the requested value and the upper slice
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
@@ -73,7 +73,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
     const double years = std::floor((positions.front() - requested) / DaysIn(toviTimeYears)) + 1;
     requested = AddTime(requested, years, toviTimeYears);
     positions.insert(positions.begin(), AddTime(positions.back(), -1, toviTimeYears));
-    positions.push_back(AddTime(positions[1], 1, toviTimeYears));
+    positions.push_back(AddTime(positions[1], 1, toviTimeYears));  // [1] is now the first slice
   }
   const auto slice = [&](std::size_t i) { return isCyclic ? (i + count - 1) % count : i; };  // [0] was inserted
   for (std::size_t i = 0; i < positions.size(); ++i) {
@@ -125,7 +125,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding);
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
+  if (!slices)
+    slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));  // not declared above
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
   m_inputSlices = m_outputSlices = slices->cube;
 

@@ -144,7 +144,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
                                        info.RenameDimension(/*variable=*/u"*", input.c_str(), output.c_str())));
       return S_OK;
     }
-    // The variable "*", which stands for any, may have a name to show among its properties.
+    // A variable "*", which matches any name, may state the name for users in a property.
     for (CubeVariable& variable : info.cube.variables) {
       const String name = variable.properties.Text(u"TemplateName");
       if (!IsAnyVariable(variable.name) || name.empty() || info.cube.Find(name)) continue;

@@ -94,7 +94,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
       for (String& name : ChosenVariables(file))
         if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));
-    // Any value except false means that the file is not read directly.
+    // Any value of DisableND except false means that the file is not read directly.
     const Variant disabled = Args::DisableND(binding);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;

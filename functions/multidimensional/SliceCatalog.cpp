@@ -321,8 +321,8 @@ HRESULT CatalogBuilder::FindHiddenSlices() {
     std::vector<const Item*>& visibleSlices = visible[{item.variable, std::move(values)}];
     const auto above = std::ranges::find_if(visibleSlices, [&](const Item* other) {
       // Swaths fill little of their extent, so only those with the very same extent are considered equal.
-      const bool showsSame = item.raster ? other->extent == item.extent : ShowSamePlace(other->extent, item.extent);
-      return other->path.file != item.path.file && showsSame;
+      const bool isSamePlace = item.raster ? other->extent == item.extent : ShowSamePlace(other->extent, item.extent);
+      return other->path.file != item.path.file && isSamePlace;
     });
     if (above == visibleSlices.end()) {
       visibleSlices.push_back(&item);

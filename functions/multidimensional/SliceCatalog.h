@@ -47,7 +47,7 @@ class SliceCatalog {
   const CatalogSources& Sources() const { return m_sources; }
   const CubeInfo& Info() const { return m_cube; }
   // Returns the packing by which a read must convert a variable's values. Variables on irregular grids are unpacked
-  // already, and so are those with another packing in each file.
+  // already, and so are variables whose files have different packings.
   VariablePacking PackingOf(const String& variable) const;
   // Returns the path of the first slice on a regular grid, with packed values; empty if there is none.
   String FirstPathOf(const String& variable) const;

@@ -140,7 +140,7 @@ static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> pos
     });
 }
 
-// Like an item of a mosaic, a file provides the pixels of which it covers more than half.
+// Like an item of a mosaic, a file provides the pixels that it covers according to PlaceItem.
 HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, bool isFirstPart, const Request& request,
                                    PixelBlock& out) {
   const Grid& fileGrid = source.raster->view.grid;
@@ -169,8 +169,8 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   const std::vector<Slice> slices =
       MatchSlices(m_catalog->Info(), request.reader->view.slices).Slices(static_cast<std::size_t>(length));
   if (std::ssize(slices) != length) return E_INVALIDARG;
-  const Quantities& known = m_catalog->Info().variables[slices[0].variable].quantities;
-  const bool holdsCodes = !known.empty() && CodesIfAll(known) == NumberKind::Codes;
+  const Quantities& quantities = m_catalog->Info().variables[slices[0].variable].quantities;
+  const bool holdsCodes = !quantities.empty() && CodesIfAll(quantities) == NumberKind::Codes;
   std::map<std::size_t, StackPart> parts;  // by their stacks
   const std::vector<SliceInStack>& stored = m_variables[slices[0].variable].slices;
   for (std::int32_t i = 0; i < length; ++i) {

@@ -32,7 +32,7 @@ VariablePath ParseVariablePath(const String& path) {
     return {slice->file, {}, slice};
   }
   const String name = FindGdalName(path);
-  const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);
+  const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);  // the quotes around the file
   if (begin == String::npos || end == String::npos) return {path};
   return {name.substr(begin + 2, end - begin - 2), name.substr(std::max(name.rfind(u':'), end + 1) + 1)};
 }
@@ -49,7 +49,7 @@ class SwathFunction final : public RasterFunction {
   struct BlockTask {
     BlockPlace place;
     std::span<const Slice> slices;  // one for each value of a pixel
-    double gapValue;                // the value for gaps in series
+    double gapValue;                // stored in a series for slices in which the pixel has no value
     bool isNearest;                 // each pixel has the value of the nearest cell
   };
 
@@ -72,7 +72,7 @@ class SwathFunction final : public RasterFunction {
   Input m_input;
   std::shared_ptr<const CubeFile> m_fileWithSlices;  // null unless the whole variable is shown
   toviSwathMethod m_method = toviSwathNearest;       // or `methodOfReader`, for the resampling method of the reader
-  CubeArray m_array;
+  CubeArray m_array;                                 // describes how the variable is stored
   std::shared_ptr<const SwathPlaces> m_coordinates;
   WKSEnvelope m_extent;  // of the output
   rstPixelType m_type = rstUnknown;
@@ -226,7 +226,7 @@ bool SwathFunction::UsesNearest(const Raster* reader) const {
 HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,
                                   std::vector<double>& out) const {
   const std::int32_t columns = m_coordinates->Columns();
-  const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
+  const auto block = PixelBlock::Create(columns, rows, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(m_fileWithSlices ? m_fileWithSlices->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows},
                                                              /*missing=*/0, *block,
                                                              /*bandOfBlock=*/0, /*column=*/0, /*row=*/0)
@@ -305,7 +305,7 @@ HRESULT SwathFunction::ReadHalves(const BlockTask& task, PixelBlock& out) const 
     CopyWindow(*half, /*sourceColumn=*/0, /*sourceRow=*/0, out, column, row, columns, rows);
     return S_OK;
   };
-  RETURN_IF_FAILED(read(0, 0, isWide ? right : width, isWide ? height : lower));
+  RETURN_IF_FAILED(read(/*column=*/0, /*row=*/0, isWide ? right : width, isWide ? height : lower));
   return read(right, lower, width - right, height - lower);
 }
 
@@ -410,7 +410,7 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
   std::vector<SwathWindow> windows = m_coordinates->FindCells(box);
   std::int64_t count = 0;
   for (std::size_t i = 0; i < windows.size(); ++i)
-    if (i == 0 || windows[i].firstRow != windows[i - 1].firstRow)
+    if (i == 0 || windows[i].firstRow != windows[i - 1].firstRow)  // windows in the same part share its cells
       count += std::int64_t{windows[i].rows} * m_coordinates->Columns();
   if (count > maximumCells && std::max(out.Width(), out.Height()) >= 2 * minimumSide) return ReadHalves(task, out);
 

@@ -114,7 +114,7 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
   const auto add = [](std::vector<double>& all, double difference) {  // ignores neighbours at the same place
     if (difference > 0) all.push_back(difference);
   };
-  const std::int32_t end = m_nextRow + part.rows < m_rows ? part.rows - 1 : part.rows;  // the next part has the last
+  const std::int32_t end = m_nextRow + part.rows < m_rows ? part.rows - 1 : part.rows;  // the next part adds the last
   for (std::int32_t r = 0; r < end; ++r) {
     double rowLatitude = std::nan("");
     for (std::int32_t c = 0; c < part.columns; ++c) {
@@ -462,7 +462,7 @@ HRESULT GridSwathCells(std::span<const SwathPart> parts, const SwathGeometry& me
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
     std::vector<double> found(count);
-    LoadPixelsOrNaN(block, 0, std::int64_t{top} * width, static_cast<std::int64_t>(count), found.data());
+    LoadPixelsOrNaN(block, /*band=*/0, std::int64_t{top} * width, static_cast<std::int64_t>(count), found.data());
     RETURN_IF_FAILED(
         FindBetweenCells(parts, measures, place, width, top, bottom, [&](const auto& at, const auto& values) {
           const double value = at.Blend(values[0], values[1], values[2], values[3]);

@@ -51,15 +51,15 @@ class SwathMeasuring {
   std::int32_t m_nextRow = 0;            // first row of the next part
   bool m_hasAxisCoordinates = false;
   std::pair<double, double> m_longitudeRange{infinite, -infinite}, m_latitudeRange{infinite, -infinite};
-  double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
+  double m_firstEast = infinite, m_lastWest = -infinite;  // the range in longitudes from 0 to 360
   SwathGeometry m_measures;
 
   // Distances of neighbours in a row and in a column, in degrees on the ground.
   std::vector<double> m_distancesAcross, m_distancesDown;
   // Differences of longitude between neighbours in a row, and of latitude between those in a column.
   std::vector<double> m_longitudeSteps, m_latitudeSteps;
-  std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates
-  NumberPair m_largestDeviation{0, 0};                     // of any cell from these
+  std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates in each
+  NumberPair m_largestDeviation{0, 0};                     // of any cell from that of its column and row
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };

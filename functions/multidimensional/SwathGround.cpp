@@ -42,7 +42,7 @@ CellsOnGround::CellsOnGround(std::span<const SwathPart> parts, const SwathGeomet
 
 void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<NearCell>& out) const {
   const Vector centre = ToVector(place);
-  const double maximum = SquaredLineOf(degrees), x = LongitudeDifference(0, place.x);
+  const double maximum = SquaredLineOf(degrees), x = LongitudeDifference(0, place.x);  // x: from -180 to 180
   const WKSEnvelope around = ExpandOnGround({x, place.y, x, place.y}, degrees);
   thread_local std::vector<std::uint32_t> found;  // keeps its memory for the next pixel
   found.clear();

@@ -32,7 +32,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
                                  FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find) {
   m_block = block;
   m_columns = columns;
-  const auto numbers = PixelBlock::Create(m_block.width, m_block.height, 1, rstF64);
+  const auto numbers = PixelBlock::Create(m_block.width, m_block.height, /*bands=*/1, rstF64);
   RETURN_IF_FAILED(find(Place(), *numbers));
   const BitMask isFound = numbers->Mask(0);
   for (std::int64_t i = 0; i < numbers->Count(); ++i) {

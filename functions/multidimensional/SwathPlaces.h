@@ -23,7 +23,7 @@ class SwathPlaces {
   // neighbours. Longitudes may differ by whole turns. The windows are in the order of the swath.
   std::vector<SwathWindow> FindCells(const WKSEnvelope& box) const;
   HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const;
-  HRESULT ReadAll(CellCoordinates& out) const { return ReadRows(0, Rows(), out); }
+  HRESULT ReadAll(CellCoordinates& out) const { return ReadRows(/*first=*/0, Rows(), out); }
   // SwathLookup objects that slices and variables share.
   const PartCache& Lookups() const { return m_lookups; }
 

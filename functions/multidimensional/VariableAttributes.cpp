@@ -35,7 +35,7 @@ static StatisticsList StatisticsOfSlice(const String& path, const Packing& packi
   Input input;
   input.raster = slice->FullRaster();
   std::vector<BandSummary> sampled;
-  if (!slice->Statistics(0) && Failed(SummarizeSample(input, /*tails=*/{}, sampled))) return {};
+  if (!slice->Statistics(/*band=*/0) && Failed(SummarizeSample(input, /*tails=*/{}, sampled))) return {};
   StatisticsList list;
   for (std::int32_t band = 0; band < input.BandCount(); ++band) {
     list.emplace_back();

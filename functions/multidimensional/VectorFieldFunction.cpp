@@ -92,9 +92,9 @@ class VectorFieldFunction final : public RasterFunction {
   enum class Conversion { None, ToUV, ToMagnitude, ToGeographic };
 
   HRESULT SelectComponents(const Binding& binding);
-  HRESULT DetectDataType(const Binding& binding, String& dataType);
+  HRESULT DetectDataType(const Binding& binding, String& dataType);  // may swap the inputs
   HRESULT SwapInputs(const Binding& binding);
-  HRESULT ChooseConversion(const Binding& binding, String& outputType);
+  HRESULT ChooseConversion(const Binding& binding, String& outputType);  // also stores both types in the arguments
   ComPtr<MultidimensionalInfo> NameVariables(const String& dataType);
   void StateUnits(Binding& binding, bool isUV, const String& speed) const;
   HRESULT Compute(const Request& request, PixelBlock& out) const;
@@ -164,20 +164,20 @@ void VectorFieldFunction::StateUnits(Binding& binding, bool isUV, const String& 
 HRESULT VectorFieldFunction::SelectComponents(const Binding& binding) {
   const std::int32_t bands = m_second.BandCount();
   const String source = SourceOf(*m_first.raster);
-  const bool areSame = m_first.raster->view.Dataset() == m_second.raster->view.Dataset() ||
-                       (!source.empty() && source == SourceOf(*m_second.raster));
-  if (areSame && bands > 2)
+  const bool haveSameSource = m_first.raster->view.Dataset() == m_second.raster->view.Dataset() ||
+                              (!source.empty() && source == SourceOf(*m_second.raster));
+  if (haveSameSource && bands > 2)
     return binding.Refuse(
         Args::Raster2, E_INVALIDARG,
         u"Both rasters are the same, with more than two bands. Select one for each with ExtractBand.");
-  const bool hasBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(*m_second.raster)));
+  const bool hasBoth = bands == 2 && (haveSameSource || IsKnownType(DataTypeOf(*m_second.raster)));
   for (Input* input : {&m_first, &m_second}) {
     const std::int32_t band[] = {input == &m_second && hasBoth ? 1 : 0};
     input->raster->view = input->raster->WithBands(band)->view;
   }
   if (hasBoth) return S_OK;
   const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
-  if (!slices || !areSame || source.empty() || !(m_first.raster->view.slices == m_second.raster->view.slices))
+  if (!slices || !haveSameSource || source.empty() || !(m_first.raster->view.slices == m_second.raster->view.slices))
     return S_OK;
   const String type = Args::InputDataType(binding);
   const auto arePair = [&](Component first, Component second) {

@@ -80,7 +80,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
                                   // replaces any other type that the host has requested
                                   .pixelType = Always(keepsPhases ? requestedType : rstF32),
                                   .onlyRequestedBands = true}));
-  RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
+  RadarUtil::RemoveGeodataXform(m_secondary.raster->view);  // pixels are paired by their columns and rows
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");
   binding.DefineProcessingHistory(

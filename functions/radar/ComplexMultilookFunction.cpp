@@ -224,8 +224,8 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
     constexpr Store rule = isFloating ? Store::RoundClamp : Store::RoundClamp.With(Store::NaN::High);
     const double nudge = !isFloating ? 1 : m_noData == 0 ? 0.000001 : 0.1;
     const auto isNoData = [&](double value) { return static_cast<double>(StoreValue<T>(value, rule)) == m_noData; };
-    const auto store = [&](double value, bool isChanged) {
-      return StoreValue<T>(isChanged ? m_noData + nudge : value, rule);
+    const auto store = [&](double value, bool avoidsNoData) {
+      return StoreValue<T>(avoidsNoData ? m_noData + nudge : value, rule);
     };
 
     T* const values = out.Pixels<T>(band);
@@ -238,11 +238,11 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
       if (IsComplex(out.Type())) {
         const double real = isValid ? sum.real / count : m_noData,
                      imaginary = isValid ? sum.imaginary / count : m_noData;
-        const bool isChanged = isValid && isNoData(real) && isNoData(imaginary);
-        values[2 * pixel] = store(real, isChanged);
-        values[2 * pixel + 1] = store(imaginary, isChanged);
+        const bool avoidsNoData = isValid && isNoData(real) && isNoData(imaginary);
+        values[2 * pixel] = store(real, avoidsNoData);
+        values[2 * pixel + 1] = store(imaginary, avoidsNoData);
       } else if (!isValid) {
-        values[pixel] = store(m_noData, /*isChanged=*/false);
+        values[pixel] = store(m_noData, /*avoidsNoData=*/false);
       } else if (m_hasClasses) {
         values[pixel] = StoreValue<T>(look.MostFrequentClass(), Store::TruncateWrap);
       } else {

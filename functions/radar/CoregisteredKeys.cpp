@@ -61,7 +61,7 @@ bool DescribesAcquisition(TextView key) {
          std::ranges::any_of(acquisitionPrefixes, isPrefix);
 }
 
-// Returns an empty text if neither a key nor the orbit contains the direction.
+// Empty if it is unknown. Without a key, hosts call an orbit ascending if its middle is north of the equator.
 String PassDirection(const SARProperties& keys) {
   for (const char16_t* name : {u"SAR_Product_PassDirection", u"SAR_Product_Pass", u"SAR_Product_OrbitDirection"})
     if (const std::optional<String> text = keys.Text(name)) return *text;

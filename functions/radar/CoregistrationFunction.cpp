@@ -33,7 +33,7 @@ class Samples {
     const std::int64_t count = m_block->Count();
     std::vector<std::vector<double>> planes(keepsPairs ? 2 : 1, std::vector<double>(static_cast<std::size_t>(count)));
     if (!m_isComplex) {
-      LoadPixelsOrNaN(*m_block, band, 0, count, planes[0].data());
+      LoadPixelsOrNaN(*m_block, band, /*first=*/0, count, planes[0].data());
       return planes;
     }
     const double* pair = m_block->Pixels<double>(band);
@@ -68,10 +68,10 @@ class Interpolation {
     const auto column = static_cast<std::int64_t>(first.x), row = static_cast<std::int64_t>(first.y);
     const std::int64_t pixel = (row - m_top) * m_width + column - m_left;
     PositionsInRow inRow;
-    bool isDone = AreSideBySide(positions, inRow);
-    for (std::size_t plane = 0; plane < m_planes.size() && isDone; ++plane)
-      isDone = InterpolateSamples(m_planes[plane].data() + pixel, m_width, inRow, out[plane]);
-    if (isDone) return maximumCount;
+    bool areInterpolated = AreSideBySide(positions, inRow);
+    for (std::size_t plane = 0; plane < m_planes.size() && areInterpolated; ++plane)
+      areInterpolated = InterpolateSamples(m_planes[plane].data() + pixel, m_width, inRow, out[plane]);
+    if (areInterpolated) return maximumCount;
     if (std::isnan(m_planes[0][static_cast<std::size_t>(pixel)])) return 0;
     const CubicWeights across(first.x - static_cast<double>(column)), down(first.y - static_cast<double>(row));
     for (std::size_t plane = 0; plane < m_planes.size(); ++plane)
@@ -140,7 +140,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeRadar(binding, m_reference,
                                  {.pixelType = ResampledType(m_image.PixelType(), m_reference.PixelType()),
                                   .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
-  RadarUtil::RemoveGeodataXform(m_image.raster->view);
+  RadarUtil::RemoveGeodataXform(m_image.raster->view);  // both are read by column and row
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
   m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its pixels are not on the reader's grid
   m_cornerOfReference = RadarUtil::CornerInWholeImage(*m_reference.raster->view.Dataset());

@@ -55,7 +55,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT CheckProducts(const Binding& binding);
+  HRESULT CheckProducts(const Binding& binding);  // also sets m_isSicd
   HRESULT MakeTransforms(const Binding& binding);
   HRESULT LevelGround(const Binding& binding);
   HRESULT PairBursts(const Binding& binding);
@@ -76,12 +76,12 @@ class CoregistrationMappingFunction final : public RadarFunction {
 
   // `m_image` is the reference, because the output has its pixels.
   Input m_secondary;
-  ComPtr<Raster> m_elevation;
+  ComPtr<Raster> m_elevation;         // null for level ground
   bool m_areHeightsAboveSea = false;  // else above the ellipsoid
   ComPtr<IGeodataXform> m_referenceTransform, m_secondaryTransform;
   WKSPoint m_corner{};    // the upper left one of the whole reference image
   bool m_isSicd = false;  // the azimuth direction is then across the image, and not down
-  RadarUtil::S1Bursts m_referenceBursts, m_secondaryBursts;  // both without bursts, or neither
+  RadarUtil::S1Bursts m_referenceBursts, m_secondaryBursts;  // either both have some, or neither
   bool m_countsContinuousLines = false;                      // the secondary transform uses lines of a continuous image
   std::int32_t m_secondaryBurstOffset = 0;  // burst b of the reference shows the same ground as burst b + offset
 };

@@ -88,7 +88,7 @@ Source DeburstFunction::SourceOf(std::int64_t line) const {
   if (line < 0 || Failed(m_bursts.FindBurst(/*from=*/0, time, burst)) || burst >= m_bursts.burstCount ||
       lineOf(burst) < 0 || Failed(m_bursts.BurstTime(burst, endOfBurst)))
     return {};
-  if (time > endOfBurst && ++burst >= m_bursts.burstCount) return {};
+  if (time > endOfBurst && ++burst >= m_bursts.burstCount) return {};  // the next burst has the line
   const std::int64_t lineInBurst = lineOf(burst);
   if (lineInBurst < 0 || lineInBurst >= m_bursts.linesPerBurst) return {};
   const auto i = static_cast<std::size_t>(burst), k = static_cast<std::size_t>(lineInBurst);

@@ -42,7 +42,7 @@ class PhaseRemoval : public RadarFunction {
 
     RETURN_IF_FAILED(
         DescribeRadar(binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = TypeOfSamples(m_image)}));
-    RadarUtil::RemoveGeodataXform(m_reference.raster->view);
+    RadarUtil::RemoveGeodataXform(m_reference.raster->view);  // pixels are paired by their columns and rows
     const Grid &imageGrid = m_image.raster->view.grid, &referenceGrid = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();
     if (imageGrid.columns != referenceGrid.columns || imageGrid.rows != referenceGrid.rows || !dataset ||

@@ -66,7 +66,7 @@ class AngleGrid {
     std::vector<double> angles;
     for (const Variant& point : ElementsOf(points))
       if (!TryGet(ObjectOf<IJSONObject>(point), u"incidenceAngle", angles.emplace_back())) return false;
-    constexpr double offset = 0.5;
+    constexpr double offset = 0.5;  // of the first point from the image's corner, in pixels
     m_angleGrid = TiePointGrid::NewTiePointGrid(
         offset, offset, static_cast<double>(*columns) / (*width - 1), static_cast<double>(*rows) / (*height - 1),
         static_cast<std::uint64_t>(*height), static_cast<std::uint64_t>(*width), static_cast<std::uint64_t>(*rows),
@@ -247,7 +247,7 @@ HRESULT RadarCalibrationFunction::Read(const Request& request, PixelBlock& out) 
 }
 
 HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBlock& out) const {
-  if (out.Type() > rstComplexF32) return E_NOTIMPL;
+  if (out.Type() > rstComplexF32) return E_NOTIMPL;  // the other complex types
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples));
   // the position in the whole image, of which the raster may be a part

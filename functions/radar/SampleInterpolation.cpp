@@ -47,7 +47,7 @@ ALSO_FOR_AVX2 bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride
   double rows[6][positionCount], missing[positionCount] = {};
   for (std::ptrdiff_t row = 0; row < 6; ++row) {
     const double* const first = pixel + (row - 2) * stride - 2;
-    Convolve(across, first, 1, rows[row]);
+    Convolve(across, first, /*step=*/1, rows[row]);
     // The first and the last columns of all positions together cover every column. 0 × NaN is NaN.
     for (std::size_t i = 0; i < positionCount; ++i) missing[i] += 0 * first[i] + 0 * first[i + 5];
   }

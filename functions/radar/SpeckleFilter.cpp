@@ -141,19 +141,19 @@ struct RefinedLee {
 
   static Side FindSide(const CellsAround<double>& cells) {
     double means[3][3];  // a part without valid cells gets the mean of the middle one, so that it makes no edge
-    bool isKnown[3][3];
+    bool hasValidCells[3][3];
     const double middle = MeanOfPart(cells, 0, 0);
     for (std::int32_t row = -1; row <= 1; ++row)
       for (std::int32_t column = -1; column <= 1; ++column) {
         const double mean = MeanOfPart(cells, column, row);
-        isKnown[row + 1][column + 1] = mean == mean;
+        hasValidCells[row + 1][column + 1] = mean == mean;
         means[row + 1][column + 1] = mean == mean ? mean : middle;
       }
     const auto at = [&](Side side) { return means[side.down + 1][side.right + 1]; };
     // A part without valid cells is never the more similar one.
     const auto differenceTo = [&](Side side) {
-      return isKnown[side.down + 1][side.right + 1] ? std::abs(at(side) - middle)
-                                                    : std::numeric_limits<double>::infinity();
+      return hasValidCells[side.down + 1][side.right + 1] ? std::abs(at(side) - middle)
+                                                          : std::numeric_limits<double>::infinity();
     };
 
     // Each side and its two neighbours are compared with the three parts on the opposite side.

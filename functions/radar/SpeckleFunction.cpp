@@ -39,7 +39,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::NoiseModel, E_INVALIDARG);
 
   constexpr bool mayBeZero = true;
-  const auto orDefault = [&](const auto& argument, bool allowsZero = false) {  // if the value is impossible
+  const auto orDefault = [&](const auto& argument, bool allowsZero = false) {  // replaces impossible values
     const auto value = argument(binding);
     return value > 0 || (allowsZero && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
   };

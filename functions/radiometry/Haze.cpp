@@ -113,7 +113,7 @@ void DarkestOfTiles::Add(Tile& tile, double value) {
   ++tile.pixels;
   if (value >= tile.limit) return;
   tile.lowestValues.push_back(value);
-  if (tile.lowestValues.size() < 2 * m_keptPixelsOfTile) return;  // to select seldom
+  if (tile.lowestValues.size() < 2 * m_keptPixelsOfTile) return;  // so that nth_element runs seldom
   const auto last = tile.lowestValues.begin() + static_cast<std::ptrdiff_t>(m_keptPixelsOfTile) - 1;
   std::ranges::nth_element(tile.lowestValues, last);
   tile.limit = *last;

@@ -52,7 +52,7 @@ class RedEdgeRadiometricModel : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override;
   bool NeedsSensorPosition() const override {
-    const bool isUneven = m_vignetting != Vignetting::None || m_calibration[1] != 0 || m_calibration[2] != 0;
+    const bool isUneven = m_vignetting != Vignetting::None || m_calibration[RowPerTime] != 0 || m_calibration[Row] != 0;
     return isUneven && m_quantity != QuantityDigitalNumber;
   }
   HRESULT Measure(const Request& request, const Run<double>& run) const override;
@@ -63,7 +63,8 @@ class RedEdgeRadiometricModel : public RadiometricModel {
   double BrightnessAt(double x, double y) const;
 
   double m_blackLevel = 0, m_gain = 1, m_exposureTime = 1;
-  std::array<double, 3> m_calibration{};  // the factor of the radiance, and two coefficients for the row
+  enum Coefficient : std::size_t { Factor, RowPerTime, Row };  // of the radiance; the last two correct it in each row
+  std::array<double, 3> m_calibration{};                       // by Coefficient
   Vignetting m_vignetting = Vignetting::None;
   // For each coefficient of a two-dimensional polynomial, m_exponents has those of x and y.
   std::vector<double> m_centre, m_polynomial, m_exponents;
@@ -135,9 +136,9 @@ HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<doubl
     // x and y are the column and the row: an image that is not on the map has negative rows as coordinates.
     const double x = request.X(at.column + 0.5), y = -request.Y(at.row + 0.5);
     // Rows are read one after another, so the later ones are exposed longer.
-    const double exposureFactor = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);
+    const double exposureFactor = 1 / (1 + m_calibration[RowPerTime] * y / m_exposureTime - m_calibration[Row] * y);
     const double light = std::max(0.0, exposureFactor * (1 / BrightnessAt(x, y)) * (run.In(0)[i] - m_blackLevel));
-    run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[0] / maximumNumber * factor;
+    run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[Factor] / maximumNumber * factor;
   }
   return S_OK;
 }

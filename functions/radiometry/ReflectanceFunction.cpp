@@ -363,9 +363,9 @@ HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const
 HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     BandHistogram before, after;
-    const bool isKnown = GetStoredHistogram(*m_input.raster, band, before);
+    const bool hasHistogram = GetStoredHistogram(*m_input.raster, band, before);
     std::vector<double> centres(before.counts.size()), values(before.counts.size());
-    if (isKnown) {
+    if (hasHistogram) {
       const double width = (before.high - before.low) / static_cast<double>(values.size());
       for (std::size_t i = 0; i < values.size(); ++i) centres[i] = before.low + (static_cast<double>(i) + 0.5) * width;
       Calibrate(band, centres.data(), values.data(), std::ssize(values));

@@ -140,7 +140,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_input.BandCount() < colourCount)
     return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS,
                           u"The raster needs at least three bands: red, green and blue.");
-  // Limits the size: one tile covers the whole image, and so does a window around any of its pixels.
+  // Limits the window size: then one tile covers the whole image, and so does a window around any of its pixels.
   const Grid& grid = m_input.raster->view.grid;
   const std::int32_t side = std::max(grid.columns, grid.rows);
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);

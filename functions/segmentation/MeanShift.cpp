@@ -49,7 +49,7 @@ std::array<std::uint8_t, 3> BytesOf(const Colour<3>& luv) {
           ByteOf((0.0556 * x - 0.204 * y + 1.0573 * z) * 255)};
 }
 
-// ---- The image as points in a space of columns, rows and values, in which both radii are 1
+// ---- The image as points in a space of columns, rows and values, in which the spatial and spectral radius are 1
 
 // Points that are processed in parallel. The number is the same on every CPU, so that sums are always computed in the
 // same order.

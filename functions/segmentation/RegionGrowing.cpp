@@ -134,7 +134,7 @@ void RegionGrower::AddToRegion(Square& square, const Run& run) {
     m_cellsToCheck.push_back({run.row + 1, begin - 1, end + 1});
     if (begin == cells.left) m_cellsToCheck.push_back({run.row, begin - 1, begin});
     if (end == cells.right) m_cellsToCheck.push_back({run.row, end, end + 1});
-    column = end;  // which is not similar
+    column = end;  // which is outside, or not similar
   }
 }
 

@@ -22,7 +22,7 @@ HRESULT SplitLargeSegments(double maximumPixels, const PixelBlock& image, const 
   const auto side = static_cast<std::int32_t>(std::sqrt(maximumPixels) + 0.5);
   if (side < 2) return S_OK;
   const std::int32_t width = segments.Width(), height = segments.Height();
-  const auto indexes = PixelBlock::Create(width, height, 1, rstS32);
+  const auto indexes = PixelBlock::Create(width, height, /*bands=*/1, rstS32);
   SegmentIndexes found;
   RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(segments, *indexes, found));
   if (found.largest <= maximumPixels) return S_OK;

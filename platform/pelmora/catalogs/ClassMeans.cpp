@@ -130,7 +130,7 @@ HRESULT ComputeClassMeanSpectra(const ComPtr<Raster>& raster, ITable* features, 
     for (std::int32_t column = 0; column < grid.columns; column += tileSide) {
       const std::int32_t width = std::min(tileSide, grid.columns - column);
       const std::int32_t height = std::min(tileSide, grid.rows - row);
-      const auto tile = PixelBlock::Create(width, height, 1, rstS32);
+      const auto tile = PixelBlock::Create(width, height, /*bands=*/1, rstS32);
       RETURN_IF_FAILED(classRaster->Read(column, row, *tile));
       if (!tile->Mask(0).AnyValid()) continue;
       RETURN_IF_FAILED(

@@ -27,6 +27,7 @@ std::uint64_t LoadBits(const BitMask& mask, std::int64_t first, std::int64_t cou
   return word & FirstBits(count);
 }
 
+// Makes pixels valid whose bits are set.
 void AddBits(BitMask& mask, std::int64_t first, std::int64_t count, std::uint64_t bits) {
   std::uint8_t* const target = mask.GetBits() + (first >> 3);
   const int shift = static_cast<int>(first & 7), bytes = static_cast<int>((shift + count + 7) >> 3);

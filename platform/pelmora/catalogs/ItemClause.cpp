@@ -113,7 +113,7 @@ std::optional<SqlNode> Rewriter::RewriteComparison(Sql comparison, TextView colu
   return SqlNode{comparison, {SqlColumn(isUpper ? least : greatest), value}};
 }
 
-// Converts a list to its range. A list of identifiers becomes the list of their items.
+// Converts a list of numbers to a test of their range, and a list of record identifiers to the list of their items.
 std::optional<SqlNode> Rewriter::RewriteIn(const SqlNode& test) const {
   const std::vector<SqlNode> values(test.parts.begin() + 1, test.parts.end());  // without the column
   if (test.parts[0].kind != Sql::Column || !std::all_of(values.begin(), values.end(), NumberOf)) return std::nullopt;

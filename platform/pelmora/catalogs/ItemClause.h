@@ -9,7 +9,7 @@
 
 namespace tovi {
 
-// Number of bits for the record in its identifier; the others are those of the item.
+// So many lowest bits of a record's identifier number the item's records. The higher bits are the item's identifier.
 inline constexpr int recordBits = 20;
 
 // Returns a clause that selects every item that may contain a matching record. Empty if any item may contain one.

@@ -18,7 +18,7 @@ enum toviMosaicMethod : std::int32_t {
   toviMosaicNadir = 2,       // by the distance of the points below their sensors from this centre
   toviMosaicViewpoint = 3,   // by the distance from a point
   toviMosaicAttribute = 4,   // by the difference of a field from a base value
-  toviMosaicLockRaster = 5,  // only the listed items, in the order of the list
+  toviMosaicLockRaster = 5,  // only the items in LockRasterIDs, in their order there
   toviMosaicNorthwest = 6,   // by the distance from the upper left corner of the mosaic
   toviMosaicSeamline = 7,    // by the field SOrder, blended along seamlines
 };
@@ -59,7 +59,7 @@ struct IMosaicFunction : Interface<> {
   // defines.
   MOSAIC_TEXT(LevelFieldName)
   MOSAIC_OBJECT(IMosaicLODInfos, LODInfos)
-  // Hosts show the mosaic up to this cell size. Default: four times its own.
+  // Hosts show the mosaic up to this cell size. Default: four times that of the mosaic.
   virtual HRESULT get_MaxCellSize(IPnt** out) = 0;
   virtual HRESULT put_MaxCellSize(IPnt* size) = 0;  // null is the same as 0 and 0
   MOSAIC_VALUE(VARIANT_BOOL, StoredFlag)            // only stored for the host

@@ -52,7 +52,7 @@ class EdgeDistances {
   }
   // The result is rounded to 1/1024 pixel, because coordinates relative to another block differ in their last digits,
   // and a blended value halfway between two integers must not. `nearest` is the nearest edge of the previous pixel: it
-  // is also close to this one, so that most others can be skipped.
+  // is also close to this one, so that most edges can be skipped.
   double Distance(double column, double row, std::size_t& nearest) const {
     double square = m_reach * m_reach;
     if (nearest < m_edges.size()) square = std::min(square, m_edges[nearest].SquareTo(column, row));
@@ -127,7 +127,7 @@ class EdgeDistances {
 
   const Grid& m_grid;
   PixelPoint m_first, m_last;  // corners of the outline; NaN if there is none
-  double m_reach;
+  double m_reach;              // the width of the seam
   std::vector<Edge> m_edges;
   // The boxes of the first level contain the edges, and the last level is a single box.
   std::vector<std::vector<Box>> m_levels;

@@ -24,7 +24,7 @@ bool CoversGlobe(const WKSEnvelope& extent, ISpatialReference* reference);
 // a value or valid coordinates are skipped. If the extent covers the whole world, all points are repeated with a shift
 // of a full turn, so that those near one edge are also found beyond the other.
 struct TablePoints {
-  std::vector<ScatteredPoint> points;        // z is the value
+  std::vector<ScatteredPoint> points;        // z is the value, see PointQuery::valueField
   std::vector<std::vector<double>> further;  // one list for each of furtherFields, with a number for each point, or NaN
 };
 // Text fields may contain numbers, along with words like "NA" for missing values.

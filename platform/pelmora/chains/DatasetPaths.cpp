@@ -49,7 +49,7 @@ bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 
 // Writes the versions of the path's files, which change whenever a file does. A dataset that is contained in the chain
 // itself may have no file.
-HRESULT WriteStamps(const String& path, IStream* stream) {
+HRESULT WriteFileVersions(const String& path, IStream* stream) {
   const std::vector<String> files = AllFilesOf(path);
   if (files.empty() && !IsFunctionDatasetFile(path)) return E_FAIL;
   for (const String& file : files) {
@@ -170,10 +170,10 @@ HRESULT IdentifyPixels(IUnknown* object, String& out) {
     std::vector<String> paths;
     RETURN_IF_FAILED(IdentifySource(object, source, paths));
     RETURN_IF_FAILED(AddPathsOfChains(paths));
-    const ComPtr<IStream> stamps = CreateMemoryStream();
-    for (const String& path : paths) RETURN_IF_FAILED(WriteStamps(path, stamps));
-    for (const String& item : FilesOfCatalogs(paths)) RETURN_IF_FAILED(WriteStamps(item, stamps));
-    out = source + u"-" + GetDigest(stamps);
+    const ComPtr<IStream> versions = CreateMemoryStream();
+    for (const String& path : paths) RETURN_IF_FAILED(WriteFileVersions(path, versions));
+    for (const String& item : FilesOfCatalogs(paths)) RETURN_IF_FAILED(WriteFileVersions(item, versions));
+    out = source + u"-" + GetDigest(versions);
     return S_OK;
   });
 }

@@ -14,7 +14,7 @@ HRESULT IdentifySource(IUnknown* object, String& out);
 // Returns an identifier that also changes if a data file does: that of IdentifySource, a "-", and a digest of the
 // files' versions.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
-// Returns the part before the "-", which is that of IdentifySource; empty for any other text.
+// Returns the part of such an identifier that comes from IdentifySource; empty for any other text.
 TextView SourceIdentityIn(TextView identity);
 // After each file with a function chain, inserts the paths of the data that the chain reads, unless they are already in
 // the list.

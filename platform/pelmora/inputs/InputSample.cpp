@@ -17,7 +17,7 @@ std::int64_t Area(TileSize size) { return std::int64_t{size.width} * size.height
 
 // Divides a rectangle into tiles of one size, from its upper left corner. The last tiles may extend beyond it.
 struct Tiling {
-  TileSize tile, count;
+  TileSize tile, count;  // `count`: the columns and rows of tiles
 
   Tiling(TileSize whole, TileSize each)
       : tile(each),

@@ -360,7 +360,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   return S_OK;
 }
 
-// Stores the results of one pixel, and returns whether it is valid in a band.
+// Put stores the results of one pixel in a band, and returns whether the pixel is valid there.
 class ResultStore {
  public:
   ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
@@ -381,12 +381,12 @@ class ResultStore {
       }
       const T gap = StoreValue<T>(m_gaps[static_cast<std::size_t>(band)], Store::RoundClamp);
       for (std::size_t i = 0; i < results.size(); ++i) {
-        const bool isThere = results[i] == results[i];
-        to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
+        const bool isNumber = results[i] == results[i];
+        to[i] = isNumber ? StoreValue<T>(results[i], m_rule) : gap;
         // A result that equals the NoData value would be read as a missing one.
         if constexpr (std::is_floating_point_v<T>)
-          if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
-        hasAny = hasAny || isThere;
+          if (isNumber && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
+        hasAny = hasAny || isNumber;
       }
     });
     return hasAny;

@@ -86,9 +86,8 @@ inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const R
   return MapSeriesRuns({&one, 1}, request, out, rule, formula);
 }
 
-// `formula(values…, results)` returns whether the pixel is valid. If the rule contains NaN::Invalid, a NaN
-// result only makes its own band invalid.
-// Each run has its own copy of the formula, so a mutable one can have buffers.
+// `formula(values…, results)` returns whether the pixel is valid. If the rule contains NaN::Invalid, a NaN result only
+// makes its own band invalid. Each run has its own copy of the formula, so a mutable one can have buffers.
 template <std::size_t n, class Formula>
 HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
                   const Formula& formula) {

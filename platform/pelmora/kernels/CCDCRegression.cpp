@@ -87,7 +87,7 @@ Eigen::RowVectorXd SmallestStepOf(const Eigen::MatrixXd& steps) {
 }
 
 // Returns how many terms a model has for this many observations. The first four are the level, the trend, and the sine
-// and cosine of one year; the others are those of a half and a third of a year.
+// and cosine of one year; the further terms are sines and cosines of a half and a third of a year.
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
 
 // Returns the chi-square quantile.
@@ -285,7 +285,7 @@ class Observations {
   }
 
   // Finds a change that was included in a model before it was detected: the observations on its shorter side do not fit
-  // a model of the others. Returns the first observation after it, or 0.
+  // a model of the longer side. Returns the first observation after the change, or 0.
   int HiddenStep(const Model& model) const {
     const Selection& all = model.observations;
     const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
@@ -440,12 +440,12 @@ class Observations {
 
   const CCDCSettings& m_settings;
   std::vector<double> m_dates;
-  std::vector<std::int32_t> m_positions;  // in the original lists
-  double m_middle = 0;
-  Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;
-  Eigen::MatrixXd m_values, m_tmaskValues;
+  std::vector<std::int32_t> m_positions;                  // in the original lists
+  double m_middle = 0;                                    // the date at which the trend is 0
+  Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;   // a row for each observation, see TermsFor
+  Eigen::MatrixXd m_values, m_tmaskValues;                // a row for each observation, and a column for each band
   Eigen::RowVectorXd m_noise, m_usualStep, m_tmaskNoise;  // of each band; the usual step includes trend and season
-  double m_limit = 0, m_outlierLimit = 0;
+  double m_limit = 0, m_outlierLimit = 0;                 // of scores and gains; larger ones are not noise
 };
 
 }  // namespace

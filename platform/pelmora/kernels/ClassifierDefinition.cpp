@@ -147,7 +147,7 @@ static HRESULT ReadSampleLayout(const DocumentPart& entry, ClassifierDefinition&
   }
   RETURN_IF_FAILED(entry.Get(u"BlockWidth", layout.width));
   RETURN_IF_FAILED(entry.Get(u"BlockHeight", layout.height));
-  layout.sampleCount = layout.width;
+  layout.sampleCount = layout.width;  // those in the first row
   return entry.Get(u"BlockDepth", layout.depth);
 }
 

@@ -18,9 +18,9 @@ static WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& n
 static void AlignLongitudes(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   constexpr double fullTurn = 360, almost = 1 - 1e-9;
   if (std::max(a.Width(), b.Width()) >= fullTurn * almost) {
-    const bool takesFirst = extentType == toviExtentIntersection ? a.Width() <= b.Width() : a.Width() >= b.Width();
-    (takesFirst ? b : a).xmin = (takesFirst ? a : b).xmin;
-    (takesFirst ? b : a).xmax = (takesFirst ? a : b).xmax;
+    const bool usesRangeOfA = extentType == toviExtentIntersection ? a.Width() <= b.Width() : a.Width() >= b.Width();
+    (usesRangeOfA ? b : a).xmin = (usesRangeOfA ? a : b).xmin;
+    (usesRangeOfA ? b : a).xmax = (usesRangeOfA ? a : b).xmax;
   } else {
     const double distance = (a.xmin + a.xmax - b.xmin - b.xmax) / 2;
     const double shift = fullTurn * std::round(distance / fullTurn * almost);

@@ -16,6 +16,7 @@ struct Tone {
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
 using ToneFields = std::array<std::int32_t, std::size(columnsOfBandStatistics)>;
+enum ToneField : std::size_t { ItemField, BandField, MeanField, DeviationField };  // in columnsOfBandStatistics
 // Finds the indices of the columns. Returns the name of a missing one, or null.
 const char16_t* FindToneFields(ITable& table, ToneFields& out) {
   for (std::size_t i = 0; i < out.size(); ++i)
@@ -25,13 +26,15 @@ const char16_t* FindToneFields(ITable& table, ToneFields& out) {
 
 HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t, Tones>& out) {
   return ForEachRow(table, /*filter=*/nullptr, [&](IRow& row) {
-    const auto read = [&](std::size_t field, auto& number) {  // an index of columnsOfBandStatistics
+    const auto read = [&](ToneField field, auto& number) {
       Variant value;
       return Succeeded(row.get_Value(fields[field], &value)) && !IsEmpty(value) && To(value, number);
     };
     std::int32_t item = 0, band = 0;
     Tone tone{};
-    if (read(0, item) && read(1, band) && read(2, tone.mean) && read(3, tone.deviation)) out[item][band] = tone;
+    if (read(ItemField, item) && read(BandField, band) && read(MeanField, tone.mean) &&
+        read(DeviationField, tone.deviation))
+      out[item][band] = tone;
   });
 }
 

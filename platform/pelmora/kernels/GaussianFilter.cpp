@@ -115,21 +115,21 @@ void RowSmoother::CloseFirstRow() {
   m_recycledSums = std::move(m_unfinishedRows.front());
   m_unfinishedRows.pop_front();
   auto& [row, means, found, weightOfAll] = m_recycledSums;
-  const Weights rightLeft(m_smoothing.across), upDown(m_smoothing.down);
-  if (found.empty() && weightOfAll == upDown.Sum()) {
-    upDown.Divide(means);
+  const Weights acrossWeights(m_smoothing.across), downWeights(m_smoothing.down);
+  if (found.empty() && weightOfAll == downWeights.Sum()) {
+    downWeights.Divide(means);
     SumAcross(means, row, m_results);
-    rightLeft.Divide(m_results);
+    acrossWeights.Divide(m_results);
   } else {
     found.resize(means.size(), weightOfAll);
-    upDown.Divide(means, found);
+    downWeights.Divide(means, found);
     for (std::size_t i = 0; i < found.size(); ++i) {  // columns without a valid pixel are ignored
       means[i] = found[i] == 0 ? 0 : means[i];
       found[i] = found[i] == 0 ? 0 : 1;
     }
     SumAcross(means, row, m_results);
     SumAcross(found, row, m_resultWeights);
-    rightLeft.Divide(m_results, m_resultWeights);
+    acrossWeights.Divide(m_results, m_resultWeights);
   }
   for (double& result : m_results) result *= m_smoothing.factor;
   StorePixels(m_results.data(), m_out, m_band, std::int64_t{row} * m_out.Width(), m_out.Width(), m_smoothing.rule);

@@ -53,9 +53,9 @@ class RowSmoother {
   PixelBlock& m_out;
   std::int32_t m_band, m_nextRow, m_endRow;
   std::deque<Sums> m_unfinishedRows;
-  Sums m_recycledSums;                      // reuses the memory of a finished row
-  std::vector<double> m_values, m_present;  // of the current row; both are 0 for missing pixels
-  std::vector<double> m_results, m_resultWeights;
+  Sums m_recycledSums;                             // reuses the memory of a finished row
+  std::vector<double> m_values, m_present;         // of the current row; both are 0 for missing pixels
+  std::vector<double> m_results, m_resultWeights;  // of the row that is being finished
 };
 
 // Fills a band of `out`, a block that is smaller than the source by the radius of the weights on each side. Each pixel

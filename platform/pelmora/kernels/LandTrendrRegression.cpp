@@ -249,7 +249,7 @@ HRESULT ParseSnappingDate(TextView text, SnappingDay& out) {
   double time = 0;
   // 2000 is a leap year, so it has all days.
   if (const String inLeapYear = u"2000-" + String(text);
-      text.size() == 5 && Succeeded(StringToTime(inLeapYear, time))) {
+      text.size() == 5 && Succeeded(StringToTime(inLeapYear, time))) {  // "06-30" needs no other conversion
   } else if (text.size() < 8 || Failed(StringToTime(text, time))) {
     return E_INVALIDARG;
   }

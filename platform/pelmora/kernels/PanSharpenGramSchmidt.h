@@ -21,7 +21,7 @@ class PanSharpenGramSchmidt {
   void ForwardTransform(const double* colours, std::int64_t stride, std::int64_t count, double* simulated) const;
   // Adjusts panchromatic pixels to the mean and the standard deviation of the simulated band.
   void AdjustPanGainBias(const double* pan, std::int64_t count, double* adjusted) const;
-  double ShareOf(std::int32_t band) const { return m_shares[static_cast<std::size_t>(band)]; }  // see above
+  double ShareOf(std::int32_t band) const { return m_shares[static_cast<std::size_t>(band)]; }
 
   // Averages panchromatic cells into the last band of `images`, which covers the same area with larger cells and has
   // the colours in its other bands. Adds the pixels that are valid in all bands to the sums.
@@ -34,7 +34,7 @@ class PanSharpenGramSchmidt {
   static BandMatrix ComputeGramSchmidtMatrix(const BandMatrix& covariance, std::span<const double> weights);
 
  private:
-  std::vector<double> m_weights, m_shares;  // of each colour: in the simulated band, and see ShareOf
+  std::vector<double> m_weights, m_shares;  // of colour bands: in the simulated band, of the first component
   double m_gain = 1, m_bias = 0;            // for AdjustPanGainBias
 };
 

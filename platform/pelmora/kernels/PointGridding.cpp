@@ -206,7 +206,7 @@ class TileGridding {
 
   const Tile& m_tile;
   const PointIndex& m_points;
-  std::vector<double> m_values, m_weights;
+  std::vector<double> m_values, m_weights;  // of each pixel; each method has other weights
   std::vector<std::uint8_t> m_isValid;
   std::vector<std::uint32_t> m_found;
   std::vector<Hit> m_hits;  // points at the centre of a pixel, which gets their value

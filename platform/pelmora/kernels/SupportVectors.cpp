@@ -59,7 +59,7 @@ void PredictValues(const SvmModel& model, const Samples& samples, double* result
   }
 }
 
-// For each pair of classes, the sign of a sum over the vectors of both decides for one of them.
+// For each pair of classes, the sign of a sum over the support vectors of both classes selects one of them.
 class PairwiseVote {
  public:
   explicit PairwiseVote(const SvmModel& model)
@@ -106,7 +106,7 @@ class PairwiseVote {
 
   const SvmModel& m_model;
   const std::int32_t m_classes;
-  std::vector<double> m_sums;
+  std::vector<double> m_sums;  // for each pair of classes, one for each sample
 };
 
 bool IsClassifier(const SvmModel& model) { return model.type == Type::c_svc || model.type == Type::nu_svc; }

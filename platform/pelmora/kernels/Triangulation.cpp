@@ -61,7 +61,7 @@ double ExactTurn(const Point& a, const Point& b, const Point& c) {
 
 // Returns twice the area of the triangle; positive if c is to the left of the line from a to b. The sign is exact.
 inline double Turn(const Point& a, const Point& b, const Point& c) {
-  constexpr double error = (3 + 16 * half) * half;
+  constexpr double error = (3 + 16 * half) * half;  // Shewchuk's bound
   const double left = (a.x - c.x) * (b.y - c.y), right = (a.y - c.y) * (b.x - c.x);
   const double area = left - right;
   if (std::fabs(area) >= error * (std::fabs(left) + std::fabs(right))) return area;
@@ -72,7 +72,7 @@ inline double Turn(const Point& a, const Point& b, const Point& c) {
 // are valid, so uncertain cases may return false. They must not return true, because edges would then be flipped
 // endlessly.
 bool SurelyInCircle(const Point& a, const Point& b, const Point& c, const Point& p) {
-  constexpr double error = (10 + 96 * half) * half;
+  constexpr double error = (10 + 96 * half) * half;  // Shewchuk's bound
   const double ax = a.x - p.x, ay = a.y - p.y, bx = b.x - p.x, by = b.y - p.y, cx = c.x - p.x, cy = c.y - p.y;
   const double liftA = ax * ax + ay * ay, liftB = bx * bx + by * by, liftC = cx * cx + cy * cy;
   const double bxcy = bx * cy, cxby = cx * by, cxay = cx * ay, axcy = ax * cy, axby = ax * by, bxay = bx * ay;

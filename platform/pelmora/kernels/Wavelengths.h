@@ -30,8 +30,7 @@ struct BandWavelengths {
   std::vector<double> minimums, maximums, centres;
 };
 
-// E_FAIL if the bands have no wavelengths.
-HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);
+HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);  // E_FAIL if the bands have no wavelengths
 
 // QueryWavelengths for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
 struct IRasterWavelengths : Interface<> {

@@ -13,7 +13,7 @@ static std::vector<String> GroupNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
 
-// Lists the values. If there are many, only the first ones and the last one.
+// Lists the dimension's values. If there are many, lists only the first three and the last one.
 static std::string ValuesOf(const CubeDimension& dimension) {
   constexpr std::size_t mostShown = 10, first = 3;
   const std::size_t count = dimension.values.size();

@@ -11,7 +11,6 @@ namespace tovi::texts {
 void OpenChosenVariables(const std::vector<Assignment>& choices, RasterOpenOptions& options);
 // Restricts the raster to the chosen slices; throws if there are none. `openedFiles` are the files that it reads.
 void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles, Raster& raster);
-// Returns the value as users write it.
-std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value);
+std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value);  // as users write it
 
 }  // namespace tovi::texts

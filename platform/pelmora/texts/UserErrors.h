@@ -33,7 +33,6 @@ std::string LibraryError(HRESULT result = E_FAIL);
 // Throws the library's error if the result is a failure.
 void ThrowIfFailed(HRESULT result);
 
-// "a, b, c"; "none" for an empty list.
-std::string JoinNames(const std::vector<std::string>& items);
+std::string JoinNames(const std::vector<std::string>& items);  // "a, b, c"; "none" for an empty list
 
 }  // namespace tovi::texts
