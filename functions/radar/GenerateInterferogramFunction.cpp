@@ -17,8 +17,8 @@ using Args = FunctionArguments<IGenerateInterferogramFunctionArguments>;
 
 template <class T>
 void MultiplyConjugate(const PixelBlock& reference, PixelBlock& out, std::int32_t band) {
-  const T* first = reference.Pixels<T>(band);
-  T* second = out.Pixels<T>(band);
+  const T* first = reference.Pixels<T>(band);  // real and imaginary parts
+  T* second = out.Pixels<T>(band);             // the other image, which the result replaces
   for (std::int64_t i = 0; i < out.Mask(band).Count(); ++i, first += 2, second += 2) {
     const T real = first[0] * second[0] + first[1] * second[1];
     second[1] = first[1] * second[0] - first[0] * second[1];

@@ -21,11 +21,11 @@ using Args = FunctionArguments<IOceanWindExtractionFunctionArguments>;
 using Operator = OceanWindExtractionOperator;
 
 // Returns the band in VV, else that in HH; noBand if there is neither.
-std::int32_t FindBand(const Raster& raster, bool& isHorizontal) {
+std::int32_t FindBand(const Raster& raster, bool& isHH) {
   std::vector<String> names = GetBandNames(raster);
   if (names.empty()) names = DatasetBandNames(raster);
   for (const char16_t* name : {u"VV", u"VVVV", u"HH", u"HHHH"}) {
-    isHorizontal = *name == u'H';
+    isHH = *name == u'H';
     if (const std::int32_t band = FindBandName(names, name); band != noBand) return band;
   }
   return noBand;

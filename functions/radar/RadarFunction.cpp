@@ -69,7 +69,7 @@ bool IsSupportedSampleType(rstPixelType type) {
 }
 
 void MaskInfinite(PixelBlock& block) {
-  const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+  const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;  // of a sample: real and imaginary
   VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
     if constexpr (std::is_floating_point_v<T>)
       ParallelRows(block, [&](std::int32_t firstRow, std::int32_t endRow) {

@@ -95,7 +95,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) WarnOfNoHeights(binding, u"Set DEM=FILE.");
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
-  if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
+  if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};  // the product has none
   RETURN_IF_FAILED(
       binding.Check(Args::Raster, PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.mapReference)));
   RecordMasking(binding, product);

@@ -25,7 +25,7 @@ using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
 // the next burst. Null if the transform has no control points.
 ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts& bursts, const Grid& part,
                                 std::int64_t firstRow) {
-  constexpr int steps = 10, order = 3;
+  constexpr int steps = 10, order = 3;  // of the grid of new control points, and of the fitted polynomial
   ComPtr<IGeodataXform> copy;
   CopyTransform(WithoutTolerance(whole), copy);
   const auto fitted = copy.Query<IControlPointXform>();

@@ -72,9 +72,9 @@ HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImag
                              static_cast<std::int32_t>(bytes.size()), &image) != 0)
     return Fail(u"Failed to create a dirp handle from the specified DJI thermal image.");
   const std::unique_ptr<void, std::int32_t (*)(void*)> owner(image, library.destroy);
-  std::int32_t size[2] = {};
-  if (library.getResolution(image, size) != 0) return Fail(u"Failed to get image resolution information.");
-  out.size = {size[0], size[1]};
+  std::int32_t widthAndHeight[2] = {};
+  if (library.getResolution(image, widthAndHeight) != 0) return Fail(u"Failed to get image resolution information.");
+  out.size = {widthAndHeight[0], widthAndHeight[1]};
   const std::int64_t pixels = std::int64_t{out.size.width} * out.size.height;
   if (out.size.width < 1 || out.size.height < 1 || pixels > maximumPixels)
     return Fail(u"Failed to get image resolution information.");

@@ -25,7 +25,7 @@ class RadiometricFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_image.Read(request, out); }
 
  private:
-  HRESULT ChooseModel(const Binding& binding, std::int32_t& quantity);
+  HRESULT ChooseModel(const Binding& binding, std::int32_t& quantity);  // the fallback changes the quantity
 
   CameraImage m_image;
 };

@@ -77,7 +77,7 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
 // not show.
 void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const {
   const bool isFloat32 = m_input.PixelType() == rstF32;  // then squares are rounded to single precision
-  double lengths[pixelsPerRun] = {};
+  double lengths[pixelsPerRun] = {};                     // of the pixels' spectra; at first, their squares
   for (std::int32_t band = 0; band < run.inputs; ++band) {
     const double* const values = run.In(band);
     for (std::int64_t i = 0; i < run.count; ++i) {

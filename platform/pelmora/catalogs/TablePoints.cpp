@@ -92,12 +92,12 @@ static HRESULT ProjectAndSelect(const PointQuery& query, ISpatialReference* from
     if (std::isnan(point.x) || std::isnan(point.y)) continue;
     if (!box.IsEmpty() && !(point.y >= around.ymin && point.y <= around.ymax)) continue;
     if (!box.IsEmpty() && !(point.x >= box.xmin && point.x <= box.xmax)) {
-      std::vector<double> turns = FullTurnShiftsOnto(box, query.reference, point.x, point.x);
-      if (turns.empty() && point.x >= around.xmin && point.x <= around.xmax) turns = {0};
-      if (turns.empty() && around.Width() < infinity)
-        turns = FullTurnShiftsOnto(around, query.reference, point.x, point.x);
-      if (turns.empty()) continue;
-      point.x += turns.front();
+      std::vector<double> shifts = FullTurnShiftsOnto(box, query.reference, point.x, point.x);
+      if (shifts.empty() && point.x >= around.xmin && point.x <= around.xmax) shifts = {0};
+      if (shifts.empty() && around.Width() < infinity)
+        shifts = FullTurnShiftsOnto(around, query.reference, point.x, point.x);
+      if (shifts.empty()) continue;
+      point.x += shifts.front();
     }
     found.points[kept] = point;
     for (std::vector<double>& numbers : found.further) numbers[kept] = numbers[i];
@@ -149,13 +149,13 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
   RETURN_IF_FAILED(fields->FindField(shapeName.Get(), &shapeField));
   RETURN_IF_FAILED(fields->get_Field(shapeField, &shapes));
 
-  std::int64_t featureCount = 0, count = 0;
+  std::int64_t featureCount = 0, visited = 0;
   if (Succeeded(features->FeatureCount(/*filter=*/nullptr, &featureCount)))
     out.points.reserve(static_cast<std::size_t>(featureCount));
   std::vector<double> further(query.furtherFields.size());
   const auto visit = [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;
-    if (count++ % featuresBetweenChecks == 0 && IsCancelled()) return E_CANCELLED;
+    if (visited++ % featuresBetweenChecks == 0 && IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(feature.get_Shape(&shape));
     if (!shape) return S_OK;
     Variant value;

@@ -41,7 +41,7 @@ class MemberTraversal {
         for (const String& path : PathsHeldBy(object)) RETURN_IF_FAILED(VisitPath(path));
         return S_OK;
       }
-      if (m_seen.insert(Query<IUnknown>(object)).second) RETURN_IF_FAILED(VisitInput(object));
+      if (m_visitedObjects.insert(Query<IUnknown>(object)).second) RETURN_IF_FAILED(VisitInput(object));
       return S_FALSE;  // the traversal skips the objects below it, because VisitInput has visited them if necessary
     };
     return ForeachDatasetName(value, {.beforeOperate = visit});
@@ -66,13 +66,13 @@ class MemberTraversal {
     return paths;
   }
 
-  bool IsWanted(const String& path) {
-    return (m_which != Members::Functions || IsFunctionDatasetFile(path)) && m_paths.insert(path).second;
+  bool BeginsVisit(const String& path) {  // false for unwanted files, and for those that were visited before
+    return (m_which != Members::Functions || IsFunctionDatasetFile(path)) && m_visitedPaths.insert(path).second;
   }
 
   // It is unknown whether the text refers to a raster. So if it cannot be opened, it is skipped without an error.
   HRESULT VisitPath(const String& path) {
-    if (!IsWanted(path)) return S_OK;
+    if (!BeginsVisit(path)) return S_OK;
     ComPtr<BasicRasterDataset> dataset;
     ComPtr<IErrorInfo> errors;
     GetErrorInfo(&errors);
@@ -83,7 +83,7 @@ class MemberTraversal {
 
   HRESULT VisitInput(IUnknown* input) {
     if (const auto dataset = Query<BasicRasterDataset>(input)) return VisitDataset(*dataset);
-    if (const String path = StoredPathOf(input); !path.empty() && !IsWanted(path)) return S_OK;
+    if (const String path = StoredPathOf(input); !path.empty() && !BeginsVisit(path)) return S_OK;
     ComPtr<Raster> raster;
     const HRESULT opened = OpenRaster(Variant(input), raster);
     if (Succeeded(opened)) return VisitDataset(*raster->view.Dataset());
@@ -99,8 +99,8 @@ class MemberTraversal {
 
   const Members m_which;
   const std::function<HRESULT(BasicRasterDataset&)>& m_use;
-  std::set<ComPtr<IUnknown>> m_seen;
-  std::set<String> m_paths;
+  std::set<ComPtr<IUnknown>> m_visitedObjects;
+  std::set<String> m_visitedPaths;
 };
 
 }  // namespace

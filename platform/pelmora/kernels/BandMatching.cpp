@@ -97,7 +97,7 @@ std::vector<String> LabelsOfBands(const Raster& raster) {
   const std::vector<PartOfSpectrum> spectra = ShownSpectra(raster);
   for (std::size_t band = 0; band < labels.size(); ++band) {
     const String number = NumberToText(static_cast<std::int64_t>(band) + 1);
-    if (labels[band] == u"Band_" + number)
+    if (labels[band] == u"Band_" + number)  // a default name says nothing
       labels[band] = IsOpacity(raster, static_cast<std::int32_t>(band)) ? u"opacity" : spectra[band].Describe();
     labels[band] = labels[band].empty() ? number : FormatString(u"%s (%s)", number, labels[band]);
   }

@@ -3,12 +3,12 @@
 namespace tovi {
 
 static void AddBins(const BandHistogram& from, BandHistogram& to) {
-  const double width = (from.high - from.low) / static_cast<double>(from.counts.size());
-  const double ownWidth = (to.high - to.low) / static_cast<double>(to.counts.size());
-  const double last = static_cast<double>(to.counts.size() - 1);
+  const double fromWidth = (from.high - from.low) / static_cast<double>(from.counts.size());  // of a bin
+  const double toWidth = (to.high - to.low) / static_cast<double>(to.counts.size());
+  const double lastBin = static_cast<double>(to.counts.size() - 1);
   for (std::size_t bin = 0; bin < from.counts.size(); ++bin) {
-    const double centre = from.low + (static_cast<double>(bin) + 0.5) * width;
-    const double place = ownWidth > 0 ? std::clamp(std::floor((centre - to.low) / ownWidth), 0.0, last) : 0;
+    const double centre = from.low + (static_cast<double>(bin) + 0.5) * fromWidth;
+    const double place = toWidth > 0 ? std::clamp(std::floor((centre - to.low) / toWidth), 0.0, lastBin) : 0;
     to.counts[static_cast<std::size_t>(place)] += from.counts[bin];
   }
 }

@@ -228,7 +228,7 @@ class CountedWindows {
 
   // The counts of all values, followed by those of groups of values, and the total.
   struct Histogram {
-    std::int16_t counts[total + groupSize];
+    std::int16_t counts[total + groupSize];  // the total begins a group, too, see Exchange
 
     void Add(std::int16_t value, std::int16_t times) {
       if (value == none) return;
@@ -255,11 +255,11 @@ class CountedWindows {
     const auto columns = static_cast<std::size_t>(m_filter.columns);
     const Histogram nothing{};
     Histogram window{};
-    std::size_t ends[groupSize] = {};  // for each group, the column up to which it was counted
+    std::size_t ends[binCount / groupSize] = {};  // for each group, the column up to which it was counted
     const auto update = [&](std::int32_t group, std::size_t end) __attribute__((always_inline)) {
       const std::int32_t first = group * groupSize;
       std::size_t& next = ends[group];
-      const bool isNew = next + columns <= end;
+      const bool isNew = next + columns <= end;  // none of the counted columns is still in the window
       if (isNew) std::fill_n(window.counts + first, groupSize, std::int16_t{0});
       if (isNew) next = end - columns;
       for (; next < end; ++next) {
@@ -427,7 +427,7 @@ class ScoredCounts {
   }
 
   bool m_wantsRare;
-  Levels m_best;
+  Levels m_best;  // a value's score is its count or, if m_wantsRare, rarest - count
 };
 
 // For any values and window sizes. Uses the method of Huang, Yang and Tang, "A fast two-dimensional median filtering

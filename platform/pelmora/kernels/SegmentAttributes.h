@@ -20,7 +20,7 @@ HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock&
 // The attributes that a classifier was trained with.
 struct UsedAttributes {
   bool colour = false, imageMean = false, imageDeviation = false, pixelCount = false, compactness = false;
-  std::int32_t segmentBands = 0, imageBands = 0;  // that the two rasters must have
+  std::int32_t segmentBands = 0, imageBands = 0;  // which the segmented raster and the image must have
 
   // Reads "SegmentAttributes" in the definition of a classifier. E_INVALIDARG if it contains no attribute.
   HRESULT ReadFromJson(IJSONObject* definition);

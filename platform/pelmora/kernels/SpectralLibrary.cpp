@@ -61,7 +61,7 @@ HRESULT SpectralLibrary::Read(const DocumentPart& document) {
   String unit;
   TryGet(document.Json(), u"WavelengthUnit", unit);
   const double nanometresPerUnit = EqualNoCase(unit, u"um") ? 1000 : 1;
-  std::vector<double> common;
+  std::vector<double> common;  // the wavelengths of spectra that have none of their own
   std::vector<DocumentPart> parts;
   if (document.Has(u"Wavelengths") && Failed(document.GetNumbers(u"Wavelengths", common))) return E_INVALIDARG;
   RETURN_IF_FAILED(document.GetParts(u"Spectra", parts));
@@ -114,10 +114,10 @@ HRESULT SpectralLibrary::MatchToRaster(IRaster* raster, std::int32_t) {
     std::vector<double> centres;
     for (const BandSpectrum& band : SpectraOfBands(*image))
       if (const std::optional<double> middle = band.Middle()) centres.push_back(*middle);
-    const bool knowsBands = std::ssize(centres) == image->BandCount();
+    const bool knowsAllCentres = std::ssize(centres) == image->BandCount();
     std::vector<Spectrum> matched = m_spectra;
     for (Spectrum& spectrum : matched) {
-      if (!knowsBands || spectrum.wavelengths.empty()) {
+      if (!knowsAllCentres || spectrum.wavelengths.empty()) {
         if (std::ssize(spectrum.values) != image->BandCount()) return E_FAIL;
         continue;
       }

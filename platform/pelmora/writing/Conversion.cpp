@@ -176,9 +176,9 @@ void Translation::Run(const PlainPixels& from, const fs::path& file,
       GDALTranslateOptionsNew(const_cast<CPLStringList&>(m_words).List(), nullptr), GDALTranslateOptionsFree);
   GDALTranslateOptionsSetProgress(options.get(), ContinueUnlessCancelled, nullptr);
   ForgetGdalError();
-  int usage = FALSE;
-  GDALDatasetUniquePtr written(
-      GDALDataset::FromHandle(GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &usage)));
+  int hasUsageError = FALSE;
+  GDALDatasetUniquePtr written(GDALDataset::FromHandle(
+      GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &hasUsageError)));
   if (!written) from.Fail();  // reports GDAL's error, unless the operation was cancelled
   addMetadata(*written);
   written.reset();
