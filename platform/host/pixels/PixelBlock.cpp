@@ -100,14 +100,14 @@ void BitMask::SetValid(std::int32_t column, std::int32_t row, std::int32_t width
     SetBits(m_bits, std::int64_t{r} * m_width + left, right - left);
 }
 
-void BitMask::Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr,
-                   std::int32_t w, std::int32_t h) noexcept {
-  const std::int32_t left = std::max({0, -tc, -sc}), top = std::max({0, -tr, -sr});
-  w = std::min({w, m_width - tc, source.m_width - sc});
-  h = std::min({h, m_height - tr, source.m_height - sr});
-  for (std::int32_t r = top; r < h && left < w; ++r)
-    CopyBits(m_bits, std::int64_t{tr + r} * m_width + tc + left, source.m_bits,
-             std::int64_t{sr + r} * source.m_width + sc + left, w - left);
+void BitMask::Copy(const BitMask& source, std::int32_t column, std::int32_t row, std::int32_t sourceColumn,
+                   std::int32_t sourceRow, std::int32_t width, std::int32_t height) noexcept {
+  const std::int32_t left = std::max({0, -column, -sourceColumn}), top = std::max({0, -row, -sourceRow});
+  width = std::min({width, m_width - column, source.m_width - sourceColumn});
+  height = std::min({height, m_height - row, source.m_height - sourceRow});
+  for (std::int32_t r = top; r < height && left < width; ++r)
+    CopyBits(m_bits, std::int64_t{row + r} * m_width + column + left, source.m_bits,
+             std::int64_t{sourceRow + r} * source.m_width + sourceColumn + left, width - left);
 }
 
 // Intersect and Union pass pointers and length by value, because compilers do not vectorise loops in which storing a

@@ -65,9 +65,9 @@ class BitMask {
   void SetAllInvalid() noexcept;
   void Invert() noexcept;
   void SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept;
-  // Copies the w × h window at (sc, sr) of another mask to (tc, tr), clipped to both masks.
-  void Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr, std::int32_t w,
-            std::int32_t h) noexcept;
+  // Copies a window of another mask, clipped to both masks.
+  void Copy(const BitMask& source, std::int32_t column, std::int32_t row, std::int32_t sourceColumn,
+            std::int32_t sourceRow, std::int32_t width, std::int32_t height) noexcept;
   void Intersect(const BitMask& sameSize) noexcept;
   void Union(const BitMask& sameSize) noexcept;
 
