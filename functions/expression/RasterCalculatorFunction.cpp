@@ -45,8 +45,8 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 
 using NamedRasters = std::map<String, const Raster*>;
 
-// Returns a warning if a number is combined by a logical operator, as in A ^ 2, or if a raster is compared with its own
-// NoData value, which no valid pixel has. Empty if neither is the case.
+// Returns a warning about A < B < C, about a number in a logical operation, as in A ^ 2, and about a raster that is
+// compared with its own NoData value, which no valid pixel has. Otherwise empty.
 String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
   std::vector<Token> postfix;
   String errorText;
@@ -54,6 +54,9 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
   for (std::size_t i = 2; i < postfix.size(); ++i) {
     if (!postfix[i].operation) continue;
     const TextView operation = postfix[i].operation->text;
+    const OperatorToken* const left = postfix[i - 1].operation ? nullptr : postfix[i - 2].operation;
+    if ((operation[0] == u'<' || operation[0] == u'>') && left && left->precedence == postfix[i].operation->precedence)
+      return u"A < B < C compares 0 or 1 with C. Write (A < B) & (B < C).";
     if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
       return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);
     if (operation != u"==" && operation != u"!=") continue;

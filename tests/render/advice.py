@@ -72,6 +72,8 @@ for words, reason in (
         (["Identity", "Raster=town.tif"], ""),
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
+        (["RasterCalculator", "Rasters=cells.tif", "InputNames=T", "Expression=-5 < T <= 7"], "Write (A < B) & (B < C)."),
+        (["RasterCalculator", "Rasters=cells.tif", "InputNames=T", "Expression=(-5 < T) & (T <= 7)"], ""),
         (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *interpolation], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "EPSG:32633"),
