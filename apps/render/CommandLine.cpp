@@ -115,9 +115,7 @@ constexpr struct {
   const std::vector<String> known = ListOf(knownOptions, [](const auto& each) { return FromUtf8(each.name); });
   if (const String similar = MostSimilar(FromUtf8(option), known); !similar.empty() && option.starts_with("--"))
     ThrowError(unknown + "Did you mean " + ToUtf8(similar) + "?");
-  const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
-  ThrowError(unknown + "Write arguments of functions without dashes: " +
-             (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
+  ThrowError(unknown + "Arguments are written NAME=VALUE, without dashes. render " +
              (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
@@ -140,7 +138,9 @@ class Words {
   }
 
   std::string TextFor(const std::string& option) {
-    if (AtEnd() || ExampleOf(m_words[m_next])) ThrowError(option + " needs a value, as in " + ExampleOf(option) + ".");
+    const auto count = std::ranges::count(std::string_view(ExampleOf(option)), ' ');
+    if (AtEnd() || ExampleOf(m_words[m_next]))
+      ThrowError(option + " lacks a value. It takes " + std::to_string(count) + ", as in " + ExampleOf(option) + ".");
     return Next();
   }
 
@@ -205,14 +205,12 @@ void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) 
   const std::optional<Assignment> before = ParseAssignment(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
     ThrowError("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
-  if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
-    ThrowError(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
     ThrowError(word +
                " has no argument name. For several files, use a list in an argument like Rasters of MosaicRasters: "
                "Rasters='[\"" +
                before->text + "\", \"" + word + "\"]'");
-  if (before && !std::filesystem::exists(before->text))
+  if (before && !std::filesystem::exists(before->text) && word.find(':') == std::string::npos)
     ThrowError(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
                word + "\"");
   settings.assignments.push_back({.name = {}, .text = word});  // RefuseUnnamedWords will suggest a name

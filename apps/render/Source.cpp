@@ -64,11 +64,14 @@ void RefuseUnnamedWords(const Settings& settings) {
   std::string name = "NAME";
   if (!std::filesystem::is_regular_file(settings.function)) {
     const NamedFunction function = RequireFunction(settings.function);
-    if (const ArgumentRow* const row = function.Row(FromUtf8(unnamed->text)))
-      ThrowError(unnamed->text + " needs a value, as in " + unnamed->text + "=VALUE. It takes " +
-                 ToUtf8(DescribeAcceptedValues(*row)) + ".");
+    const std::string word = unnamed->text.substr(0, unnamed->text.find(':'));  // of "ZFactor" or "ZFactor:2"
+    if (const ArgumentRow* const row = function.Row(FromUtf8(word)))
+      ThrowError(word + " needs a value, as in " + word + "=VALUE. It takes " + ToUtf8(DescribeAcceptedValues(*row)) +
+                 ".");
+    const auto rowOf = [&](const Assignment& each) { return function.Row(FromUtf8(each.name)); };
     for (const ArgumentRow* row : function.Rows())
-      if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
+      if (IsNeeded(*row) && name == "NAME" && std::ranges::count(settings.assignments, row, rowOf) == 0)
+        name = ToUtf8(row->name);
   }
   ThrowError(unnamed->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(unnamed->text) +
              ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
