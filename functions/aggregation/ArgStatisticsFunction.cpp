@@ -219,9 +219,11 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   const bool returnsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
   const auto first = std::ranges::find_if(m_inputs, [](const Input& input) { return input.raster->Slices(); });
   if (first == m_inputs.end()) {
-    if (!returnsValues) return S_OK;
     const SliceCoordinate coordinate = CoordinateOf(*m_inputs.front().raster, Args::Dimension(binding));
-    if (coordinate.dimension) {
+    if (!coordinate.dimension && !Args::Dimension(binding).empty())
+      return binding.Refuse(Args::Dimension, E_INVALIDARG,
+                            u"The rasters have no dimensions. RasterCollection joins dated files to a series.");
+    if (coordinate.dimension && returnsValues) {
       m_dimension = coordinate.dimension->name;
       ReturnValuesOf(*coordinate.dimension);
     }

@@ -222,6 +222,8 @@ def check_newcomers():
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "It takes a number"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "EPSG:CODE"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:32633+5773", "VCS=true", "-o", "a.tif"],
+            (["Reproject", f"Raster={RAMP}", "EPSG:3857", "-o", "a.tif"], "SpatialReference=EPSG:3857"),
+            (["ArgStatistics", "Rasters=ramp.tif", "Dimension=StdTime", "-o", "a.tif"], "RasterCollection"),
              f"gdal_edit.py -a_srs EPSG:32633+5773 {RAMP}"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
             (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
