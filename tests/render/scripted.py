@@ -71,6 +71,9 @@ with open(f"{FOLDER}/template.json", "w", encoding="utf-8") as file:
                "rasterFunctionArguments": {"PythonModule": f"{EXAMPLES}/smooth_difference.py",
                                            "ClassName": "SmoothDifference", "Raster": "$$"}}, file)
 assert "trusted" in refused(f"{FOLDER}/template.json", raster)
+with open(f"{FOLDER}/template.json", encoding="utf-8") as file:
+    said = refused("RasterCollection", f"RasterCollection={FOLDER}/u1.tif", "AggregationFunction=" + file.read())
+assert "--trust FOLDER" in said and said.count("\n") == 1, said
 plain, _ = render(f"{FOLDER}/template.json", "template.tif", raster, "--trust", EXAMPLES)
 assert plain.shape == (2, 431, 700)
 

@@ -47,11 +47,7 @@ std::vector<const ArgumentRow*> NamedFunction::Rows() const {
 
 void NamedFunction::AddParameters() {
   std::vector<ArgumentRow> declared;
-  const HRESULT result = arguments->AddDeclaredRows(declared);
-  if (result == E_ACCESSDENIED)
-    ThrowError(LibraryError() +
-               " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
-  ThrowIfFailed(result);
+  ThrowIfFailed(arguments->AddDeclaredRows(declared));
   const std::span<const ArgumentRow> ownRows = OwnRows();
   std::vector<ArgumentRow> rows(ownRows.begin(), ownRows.end());
   rows.insert(rows.end(), declared.begin(), declared.end());

@@ -84,10 +84,10 @@ void WarnOfIgnoredIn(const VARIANT& json);
 
 void WarnOfIgnoredArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
-  if (function && function->Row(u"PythonModule") &&
-      Succeeded(function->arguments->FromJSON(members, /*mapper=*/nullptr))) {
-    if (function->arguments->Get<String>(u"PythonModule").empty()) function.reset();  // any class, with any parameters
-    else function->AddParameters();
+  if (function && function->Row(u"PythonModule")) {
+    const bool isRead = Succeeded(function->arguments->FromJSON(members, /*mapper=*/nullptr));
+    if (isRead && !function->arguments->Get<String>(u"PythonModule").empty()) function->AddParameters();
+    else function.reset();  // its class is unknown or may not run, so any member may be a parameter
   }
   for (const auto& [name, value] : MembersOf(members)) {
     WarnOfIgnoredIn(value);

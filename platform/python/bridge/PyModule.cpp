@@ -264,7 +264,8 @@ class PyModule final : public Object<IPyModule> {
     const String requestedPath = To<String>(path), file = TrustedModule(requestedPath);
     if (file.empty())
       return ChainError(E_ACCESSDENIED, {}, requestedPath,
-                        u"This Python module is not in a folder that is trusted to run code.");
+                        u"This Python module is not in a folder that is trusted to run code. Add --trust FOLDER, or "
+                        u"call TrustPythonFolder in a program.");
     return WithPython([&]() -> HRESULT {
       Drop();
       const py::object module = m_module = RunFile(file);
