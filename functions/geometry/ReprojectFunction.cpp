@@ -165,12 +165,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                             : binding.Refuse(Args::SpatialReference, result,
                                              u"The raster is infinite in this spatial reference. Clip it first.");
   }
-
-  // Otherwise, the output would be a single cell, whose centre is outside the raster.
-  if (!derivesCell && IsGeographic(m_targetReference) && cell.x > 2 * extent.Width() && cell.y > 2 * extent.Height())
-    return binding.Refuse(
-        Args::XCellsize, E_INVALIDARG,
-        FormatString(u"The cells would be %.4g degrees wide, and the raster is %.2g.", cell.x, extent.Width()));
+  RETURN_IF_FAILED(CheckCells(binding, Args::XCellsize, extent, out));
 
   // Moves the lower left corner to the nearest cell corner of the grid that XOrigin and YOrigin define.
   const bool hasOrigin = Args::XOrigin.IsGiven(binding) && Args::YOrigin.IsGiven(binding);

@@ -1,4 +1,5 @@
 // Changes the cell size of a raster. The input resamples itself, unless the method aggregates all cells under a pixel.
+#include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/ResampleFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
@@ -56,6 +57,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   Grid grid = m_inputGrid;
   if (outputCell.x > 0 && Failed(CutIntoCells(m_inputGrid.extent, outputCell, grid.reference, rounding, grid)))
     return binding.Refuse(Args::OutputCellsize, E_CELL_SIZE, tooManyCells);
+  RETURN_IF_FAILED(CheckCells(binding, Args::OutputCellsize, m_inputGrid.extent, grid));
 
   m_method = Args::ResamplingType(binding);
   // If the cells to aggregate are not the stored ones, for example in another projection, the raster resamples to them

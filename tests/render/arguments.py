@@ -243,6 +243,8 @@ def check_newcomers():
              "The cells would be 10 degrees wide"),
             (["Slope", 'DEM={"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "a.tif"}', "-o", "a.tif"],
              "DEM: The text is no valid JSON. See line 1, column 7"),
+            (["Resample", f"Raster={world}", "OutputCellsize=1000", "-o", "a.tif"],
+             "The cells would be 1000 degrees wide, and the raster is 360."),
             (["RasterCalculator", r'Rasters=["a.nc\u10"]', "InputNames=A", "Expression=A", "-o", "a.tif"],
              "Write each backslash twice."),
             (["NDVI", f"Raster={IMAGE}", "VisibleBandID=0", "InfraredBandID=4", "-o", "a.tif"],
