@@ -251,9 +251,6 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, geometryArgument, box, m_input.raster->view.grid);
-    const RasterView& view = m_input.raster->view;
-    if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      binding.Warn(DescribeMissingReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
   }
 
   RETURN_IF_FAILED(binding.Describe(
@@ -267,6 +264,13 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (WKSEnvelope bounds;
       requestedExtent && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
     requestedExtent = MakeEnvelope(bounds, reference);
+  const ComPtr<ISpatialReference> stated = area ? ReferenceOf(area) : ReferenceOf(requestedExtent);
+  String hint = stated || IsGeographic(reference) ? u"Write XMIN YMIN XMAX YMAX; longitudes are X."
+                                                  : u"Add EPSG:4326 if it is in degrees.";
+  if (IsValidSpatialReference(stated) && !IsValidSpatialReference(reference)) {
+    hint = DescribeMissingReference(*m_input.raster, u"so that of the area is assumed");
+    binding.Warn(hint);
+  }
   if (requestedExtent) {
     WKSEnvelope cells;
     RETURN_IF_FAILED(binding.Check(Args::Extent, CropOutput(binding, requestedExtent, cells)));
@@ -277,10 +281,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (m_clippingRaster.raster) return S_OK;
   if (!area)
     return requestedExtent && !given
-               ? binding.Refuse(Args::Extent, E_INVALIDARG,
-                                IsGeographic(reference)
-                                    ? u"It does not overlap the raster."
-                                    : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
+               ? binding.Refuse(Args::Extent, E_INVALIDARG, u"It does not overlap the raster. " + hint)
                : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(geometryArgument) : String());
   if (m_clippingType == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));

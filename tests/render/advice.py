@@ -135,6 +135,7 @@ with netCDF4.Dataset("lost.nc", "w") as cube:
     for name in "rain", "heat":
         cube.createVariable(name, "f4", ("time", "y", "x"))[:] = 1
 check_advice("lost.nc", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
+check_advice("lost.tif", "Clip", "Extent=15 46 15.01 47 EPSG:4326", "Raster=")
 # Shapes in degrees, on a map in metres.
 gdal.VectorTranslate("lost.shp", "areas.gpkg", dstSRS="EPSG:4326", reproject=True)
 os.remove("lost.prj")
