@@ -92,7 +92,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
   String message;
   m_expression.emplace();
   if (const HRESULT result = Expression::Parse(text, finder, *m_expression, message); Failed(result)) {
-    ChainError(result, {}, {}, message);
+    ChainError(result, {}, {}, text.empty() ? u"UserDefined needs an expression, like \"B4 - B3\"." : message);
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
   RETURN_IF_FAILED(finder.CheckFoundWavelengths(Args::BandIndexes));

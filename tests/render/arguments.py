@@ -145,6 +145,7 @@ def check_refusals():
             (shade + ["--type", "Float16"], "Float16", "F32 (Float32)"),
             (["Arithmetic", f"Raster={RAMP}", "Raster2=1", "Operation=Plus"], "Operation", "Sum (1), Difference (2)"),
             (["UnitConversion", f"Raster={RAMP}", "ToUnit=Cubits"], "ToUnit", "Meters (3)"),
+            (["BandArithmetic", f"Raster={IMAGE}", "Method=UserDefined"], 'needs an expression, like "B4 - B3"'),
             (["Clip", f"Raster={RAMP}", "Extent=1 2 3"], "Extent: 1 2 3", "XMIN YMIN XMAX YMAX"),
             (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "missing.csv: There is no such file."),
             (["CompositeBand", "Rasters=a.tif", "Rasters=b.tif"], "Rasters is given twice"),

@@ -231,7 +231,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
       {wndwi, u"1 2 3 1.5", E_PARAMETER_0_1},
       {gvi, u"", E_TOO_FEW_BANDS, u"Raster"},
       {ndvi, u"N860 N660", E_BAND_LIST, u"wavelengths"},
-      {userDefined, u"", E_INVALIDARG, u"at the end"},
+      {userDefined, u"", E_INVALIDARG, u"like \"B4 - B3\""},
       {userDefined, u"_B1", E_INVALIDARG, u"at character 1: _B1"},
       {userDefined, u"B4 - * B3", E_INVALIDARG, u"at character 6: * B3"},
       {userDefined, u"(B4 - B3", E_INVALIDARG, u"at character 1: (B4"},
