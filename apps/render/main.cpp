@@ -133,6 +133,7 @@ static void Run(const Settings& settings) {
 
 int main(int count, char** words) {
   using namespace tovi::render;
+  if (count == 2 && words[1] == std::string_view("--version")) return std::puts("render " RENDER_VERSION) < 0;
   PrepareEarlyEnd();
   const WarningListener listener(ShowWarning);
   tovi::ServerLogger::SetSink(ShowLogged);

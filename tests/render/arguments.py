@@ -222,9 +222,9 @@ def check_newcomers():
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "It takes a number"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "EPSG:CODE"),
-            (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:32633+5773", "VCS=true", "-o", "a.tif"],
             (["Reproject", f"Raster={RAMP}", "EPSG:3857", "-o", "a.tif"], "SpatialReference=EPSG:3857"),
             (["ArgStatistics", "Rasters=ramp.tif", "Dimension=StdTime", "-o", "a.tif"], "RasterCollection"),
+            (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:32633+5773", "VCS=true", "-o", "a.tif"],
              f"gdal_edit.py -a_srs EPSG:32633+5773 {RAMP}"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
             (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
@@ -239,15 +239,15 @@ def check_newcomers():
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={chart}/lake", "-o", "a.tif"],
              "no table lake, only land, sea."),
             (["Clip", f"Raster={RAMP}", "Extent=15 46.9 15.1 47", "-o", "a.tif"], "Add EPSG:4326 if it is in degrees."),
-            (["Clip", f"Raster={RAMP}", "ClippingGeometry=15 46.9 15.1 47", "-o", "a.tif"], "do not overlap."),
             (["Clip", f"Raster={RAMP}", "Extent=46.9 15 47 15.1 EPSG:4326", "-o", "a.tif"], "longitudes are X."),
+            (["Clip", f"Raster={RAMP}", "ClippingGeometry=15 46.9 15.1 47", "-o", "a.tif"], "do not overlap."),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:4326", "XCellsize=10", "-o", "a.tif"],
              "The cells would be 10 degrees wide"),
             (["Resample", f"Raster={world}", "OutputCellsize=1000", "-o", "a.tif"],
              "The cells would be 1000 degrees wide, and the raster is 360."),
-            (["RasterCalculator", r'Rasters=["a.nc\u10"]', "InputNames=A", "Expression=A", "-o", "a.tif"],
             (["Slope", 'DEM={"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "a.tif"}', "-o", "a.tif"],
              "DEM: The text is no valid JSON. See line 1, column 7"),
+            (["RasterCalculator", r'Rasters=["a.nc\u10"]', "InputNames=A", "Expression=A", "-o", "a.tif"],
              "Write each backslash twice."),
             (["NDVI", f"Raster={IMAGE}", "VisibleBandID=0", "InfraredBandID=4", "-o", "a.tif"],
              "There is no band 4, only 0 to 1."),
@@ -288,6 +288,7 @@ def check_listings():
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
     assert "bandCount" in run("RasterInfo", "--help").stdout
+    assert run("--version").stdout == "render 1.0\n"
     unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
     variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
     assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables
