@@ -69,8 +69,8 @@ static String HowToStateScales(std::span<const ComPtr<Raster>> rasters) {
     isOfSentinel2 = isOfSentinel2 || IsOfSentinel2(*raster);
   }
   if (commands.empty()) return {};
-  return u"The image does not state the scale and offset of its product. To add them: " + Join(commands, u" && ") +
-         (isOfSentinel2 ? u" (before 2022: -offset 0)" : u"") + u". Formulas then read measured values.";
+  return u"The image does not state the scale and offset of its product. To let formulas read measured values: " +
+         Join(commands, u" && ") + (isOfSentinel2 ? u" (before 2022: -offset 0)" : u"");
 }
 
 String HowToStateScale(const Raster& raster) { return HowToStateScales(std::array{raster.Copy()}); }
