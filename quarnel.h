@@ -25,13 +25,13 @@
 #include "platform/runtime/FileNames.h"
 
 // Opens a raster or a template.
-#include "platform/pelmora/texts/OpenTemplate.h"
+#include "platform/toolkit/texts/OpenTemplate.h"
 
 // The raster, with its bands, its cells and Read.
 #include "platform/host/rasters/Raster.h"
 
 // Error messages.
-#include "platform/pelmora/texts/UserErrors.h"
+#include "platform/toolkit/texts/UserErrors.h"
 
 // Limits the number of threads, and cancels reads.
 #include "platform/parallel/Threads.h"
@@ -40,4 +40,4 @@
 #include "platform/python/PythonModules.h"
 
 // Saves a raster as a file.
-#include "platform/pelmora/writing/Saving.h"
+#include "platform/toolkit/writing/Saving.h"

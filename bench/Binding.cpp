@@ -8,9 +8,9 @@
 #include <ctime>
 
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Arguments.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Arguments.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 

@@ -2,9 +2,9 @@
 # directly or indirectly, what functions are built from, and the entry points of a library.
 cmake_minimum_required(VERSION 3.22)
 file(GLOB files RELATIVE ${SOURCE_FOLDER} ${SOURCE_FOLDER}/apps/render/* ${SOURCE_FOLDER}/examples/*.cpp
-     ${SOURCE_FOLDER}/module/* ${SOURCE_FOLDER}/platform/pelmora/binding/*.h
-     ${SOURCE_FOLDER}/platform/pelmora/catalogs/*.h ${SOURCE_FOLDER}/platform/pelmora/inputs/*.h
-     ${SOURCE_FOLDER}/platform/pelmora/loops/*.h)
+     ${SOURCE_FOLDER}/module/* ${SOURCE_FOLDER}/platform/toolkit/binding/*.h
+     ${SOURCE_FOLDER}/platform/toolkit/catalogs/*.h ${SOURCE_FOLDER}/platform/toolkit/inputs/*.h
+     ${SOURCE_FOLDER}/platform/toolkit/loops/*.h)
 set(pending ${files})
 while(pending)
   list(POP_FRONT pending file)

@@ -3,7 +3,7 @@
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/inputs/BlockCache.h"
+#include "platform/toolkit/inputs/BlockCache.h"
 
 namespace tovi {
 namespace {

@@ -5,16 +5,16 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/Members.h"
-#include "platform/pelmora/kernels/Footprint.h"
-#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/chains/Members.h"
+#include "platform/toolkit/kernels/Footprint.h"
+#include "platform/toolkit/writing/Saving.h"
 
 namespace tovi {
 namespace {

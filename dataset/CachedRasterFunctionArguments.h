@@ -3,10 +3,10 @@
 
 #include <cstdlib>
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
 
 namespace tovi {
 

@@ -1,6 +1,6 @@
 // Functions of a chain that cache their results in files, and the files that a chain reads.
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/pelmora/chains/Members.h"
+#include "platform/toolkit/chains/Members.h"
 
 namespace tovi {
 

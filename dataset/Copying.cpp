@@ -5,13 +5,13 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/Relocation.h"
 #include "platform/host/documents/MetadataFile.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/PathManagers.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/ProductBuilder.h"
-#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/PathManagers.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/chains/ProductBuilder.h"
+#include "platform/toolkit/writing/Saving.h"
 
 namespace tovi {
 namespace {

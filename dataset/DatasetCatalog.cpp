@@ -4,9 +4,9 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
-#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
+#include "platform/toolkit/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/toolkit/catalogs/SimpleCollectionFunction.h"
 
 namespace tovi {
 

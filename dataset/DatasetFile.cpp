@@ -7,15 +7,15 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/RasterFiles.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/RasterFieldValue.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Nesting.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/RasterFieldValue.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/writing/Saving.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "dataset/DatasetPart.h"
 #include "dataset/StoredChain.h"
-#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "platform/toolkit/chains/FunctionDatasetFiles.h"
 
 namespace tovi {
 

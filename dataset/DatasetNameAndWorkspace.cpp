@@ -3,8 +3,8 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/parallel/HeldLock.h"
-#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/chains/Members.h"
 
 namespace tovi {
 

@@ -4,10 +4,10 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/chains/ProductBuilder.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/chains/ProductBuilder.h"
 
 namespace tovi {
 namespace {

@@ -3,12 +3,12 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/HostOptions.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/OpenedInputs.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/OpenedInputs.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/binding/RememberingObject.h"
 
 namespace tovi {
 namespace {

@@ -5,11 +5,11 @@
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/log/RasterProfile.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Nesting.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/log/RasterProfile.h"
 
 namespace tovi {
 namespace {

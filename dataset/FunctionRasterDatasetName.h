@@ -2,8 +2,8 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
-#include "platform/pelmora/chains/FunctionDatasetFiles.h"
 #include "platform/runtime/ObjectStreams.h"
+#include "platform/toolkit/chains/FunctionDatasetFiles.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // The georeferencing of a function dataset, and changes to it, which are stored with the properties.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/kernels/Footprint.h"
+#include "platform/toolkit/kernels/Footprint.h"
 
 namespace tovi {
 

@@ -1,11 +1,11 @@
 // Simplifies the chain of a function dataset, and finds and edits the datasets that it reads.
-#include "platform/pelmora/chains/Members.h"
+#include "platform/toolkit/chains/Members.h"
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Writes the metadata of a function dataset: its key properties, and the functions of its chain with their arguments.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 
 namespace tovi {
 #define RASTER_PROPERTIES u"Tovi/DataProperties/RasterProperties/"

@@ -3,10 +3,10 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RequestedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/binding/RequestedTypes.h"
 
 namespace tovi {
 

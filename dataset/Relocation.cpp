@@ -3,9 +3,9 @@
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
 
 namespace tovi {
 

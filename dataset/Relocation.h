@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "platform/pelmora/chains/CopyRelocation.h"
+#include "platform/toolkit/chains/CopyRelocation.h"
 
 namespace tovi {
 

@@ -5,9 +5,9 @@
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 
 namespace tovi {
 

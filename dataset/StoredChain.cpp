@@ -1,6 +1,6 @@
 #include "dataset/StoredChain.h"
 
-#include "platform/pelmora/arguments/Naming.h"
+#include "platform/toolkit/arguments/Naming.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 // all that streams store of it.
 #pragma once
 
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 

@@ -1,10 +1,10 @@
 #include "dataset/TableCache.h"
 
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
-#include "platform/pelmora/arguments/RasterFieldValue.h"
+#include "platform/query/WhereClause.h"
+#include "platform/toolkit/arguments/FunctionCall.h"
+#include "platform/toolkit/arguments/RasterFieldValue.h"
 
 namespace tovi {
 

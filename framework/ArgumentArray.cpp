@@ -1,10 +1,10 @@
 // An ordered list of argument values: rasters, functions, templates, variables, scalars. It contains a plain object
 // array of the platform layer, and also has the interfaces of that array.
-#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/arguments/Opening.h"
+#include "platform/toolkit/arguments/Naming.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 namespace {

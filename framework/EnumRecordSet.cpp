@@ -3,9 +3,9 @@
 #include "framework/QueriedFeatures.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/catalogs/ItemClause.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/catalogs/ItemClause.h"
 
 namespace tovi {
 namespace {

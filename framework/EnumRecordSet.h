@@ -1,7 +1,7 @@
 // Enumerates the items of a catalog whose functions find features, and returns the records of one item after the other.
 #pragma once
 
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // A function that passes its calls on to another one.
 #pragma once
 
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Two maps from old to new paths: of folders that were moved, and of data that were copied. The case of the old paths
 // does not matter.
 
-#include "platform/pelmora/arguments/PathManagers.h"
+#include "platform/toolkit/arguments/PathManagers.h"
 #include "module/ObjectMap.h"
 
 namespace tovi {

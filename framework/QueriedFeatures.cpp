@@ -1,7 +1,7 @@
 #include "framework/QueriedFeatures.h"
 
 #include "framework/RasterFunctionTable.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

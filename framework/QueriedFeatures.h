@@ -1,7 +1,7 @@
 // Queries for the features that the function of a raster finds.
 #pragma once
 
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Named arguments that belong to no particular function: for functions without their own class of arguments, and for
 // templates.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 #include "framework/ForwardingFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/FunctionCollection.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/FunctionCollection.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

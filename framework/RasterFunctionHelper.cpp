@@ -2,8 +2,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/AxisAlignedGrid.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/chains/TileCache.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/chains/TileCache.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/host/tables/TableEditing.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #include "framework/RasterFunctionTable.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 namespace {

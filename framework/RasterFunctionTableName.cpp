@@ -1,8 +1,8 @@
 // The name of a function's feature class. It is stored with the function, and creates the table again if that is gone.
 #include "module/ObjectMap.h"
 #include "platform/host/tables/MemoryWorkspace.h"
-#include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/arguments/Naming.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 namespace {

@@ -2,12 +2,12 @@
 
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Nesting.h"
 #include "platform/runtime/Settings.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Naming.h"
 
 namespace tovi {
 namespace {

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "framework/ForwardingFunction.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/ListedChains.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/runtime/ObjectStreams.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/ListedChains.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 // supplies under its name or one of its aliases.
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/arguments/ObjectLists.h"
+#include "platform/toolkit/arguments/Naming.h"
+#include "platform/toolkit/arguments/ObjectLists.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

@@ -5,10 +5,10 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Nesting.h"
 #include "platform/runtime/ObjectStreams.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 namespace {

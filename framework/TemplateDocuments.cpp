@@ -2,8 +2,8 @@
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Naming.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Naming.h"
 
 namespace tovi {
 

@@ -3,10 +3,10 @@
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/JsonTexts.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

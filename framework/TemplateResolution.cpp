@@ -1,8 +1,8 @@
 #include "framework/TemplateResolution.h"
 
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Connects the variables of a template to actual values.
 #pragma once
 
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 

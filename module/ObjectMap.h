@@ -1,8 +1,8 @@
 // The classes that hosts can create by identifier. Each class registers itself with one line in its own file.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -5,8 +5,8 @@
 
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/writing/Saving.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

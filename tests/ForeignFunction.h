@@ -1,7 +1,7 @@
 // A function implemented by a host, which wraps another function. Tests override the methods that they need.
 #pragma once
 
-#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/toolkit/arguments/FunctionInterfaces.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

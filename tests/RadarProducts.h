@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "platform/sondrel/SARGeometry.h"
+#include "platform/radar/SARGeometry.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi::test {
 

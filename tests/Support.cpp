@@ -4,7 +4,7 @@
 #include <random>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/toolkit/arguments/FunctionCall.h"
 
 namespace tovi::test {
 

@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi::test {
 

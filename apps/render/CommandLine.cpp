@@ -4,8 +4,8 @@
 #include <filesystem>
 
 #include "apps/render/PixelTypes.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/runtime/Similar.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
 
 namespace tovi::render {
 

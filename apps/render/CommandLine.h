@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/texts/UserErrors.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
+#include "platform/toolkit/texts/UserErrors.h"
+#include "platform/toolkit/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
 

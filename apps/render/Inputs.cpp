@@ -5,14 +5,14 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/texts/NamedFunctions.h"
-#include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/texts/NamedFunctions.h"
+#include "platform/toolkit/texts/SliceChoice.h"
 
 namespace tovi::render {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "apps/render/CommandLine.h"
-#include "platform/pelmora/texts/ChainWarnings.h"
+#include "platform/toolkit/texts/ChainWarnings.h"
 
 namespace tovi::render {
 

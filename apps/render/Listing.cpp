@@ -4,11 +4,11 @@
 #include <filesystem>
 #include <sstream>
 
-#include "platform/pelmora/arguments/IdleArguments.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/texts/NamedFunctions.h"
-#include "platform/pelmora/texts/TemplatesWithTexts.h"
-#include "platform/pelmora/texts/UserErrors.h"
+#include "platform/toolkit/arguments/IdleArguments.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
+#include "platform/toolkit/texts/NamedFunctions.h"
+#include "platform/toolkit/texts/TemplatesWithTexts.h"
+#include "platform/toolkit/texts/UserErrors.h"
 
 namespace tovi::render {
 

@@ -9,16 +9,16 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/host/tables/TableFile.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/kernels/Directions.h"
-#include "platform/pelmora/texts/SliceChoice.h"
-#include "platform/pelmora/texts/TemplatesWithTexts.h"
-#include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/binding/MainVariable.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
+#include "platform/toolkit/kernels/Directions.h"
+#include "platform/toolkit/texts/SliceChoice.h"
+#include "platform/toolkit/texts/TemplatesWithTexts.h"
+#include "platform/toolkit/writing/CubeWriter.h"
 
 namespace tovi::render {
 namespace {

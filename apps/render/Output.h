@@ -2,7 +2,7 @@
 #pragma once
 
 #include "apps/render/CommandLine.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi::render {
 

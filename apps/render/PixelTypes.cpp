@@ -1,11 +1,11 @@
 #include "apps/render/PixelTypes.h"
 
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/texts/UserErrors.h"
 #include "platform/runtime/Similar.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/binding/RasterFunction.h"
+#include "platform/toolkit/texts/UserErrors.h"
 
 namespace tovi::render {
 

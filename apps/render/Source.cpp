@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "platform/pelmora/texts/NamedFunctions.h"
-#include "platform/pelmora/texts/TemplatesWithTexts.h"
 #include "platform/runtime/ShellText.h"
+#include "platform/toolkit/texts/NamedFunctions.h"
+#include "platform/toolkit/texts/TemplatesWithTexts.h"
 
 namespace tovi::render {
 namespace {

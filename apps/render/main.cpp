@@ -14,12 +14,12 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/rasters/HostOptions.h"
 #include "platform/parallel/ThreadPool.h"
-#include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ServerLogger.h"
 #include "platform/runtime/UsableMemory.h"
+#include "platform/toolkit/texts/SliceChoice.h"
 
 namespace tovi::render {
 

@@ -1,6 +1,6 @@
 // The air pressure at the height of the ground, in the standard atmosphere. Copy this file for a function of your own.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

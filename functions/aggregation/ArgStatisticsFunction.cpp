@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/stored/UncachedRead.h"
-#include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/inputs/Parts.h"
+#include "platform/toolkit/binding/MainVariable.h"
+#include "platform/toolkit/inputs/Parts.h"
 
 namespace tovi {
 namespace {

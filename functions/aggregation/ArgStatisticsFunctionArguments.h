@@ -1,9 +1,9 @@
 // Arguments of the arg statistics function, which returns where the maximum and so on occurs in a series.
 #pragma once
 
-#include "platform/pelmora/arguments/AggregationFunction.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/AggregationFunction.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Finds the position of a value in a pixel's stack of values, or counts the values in a range.
 #pragma once
 
-#include "platform/pelmora/arguments/AggregationFunction.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/arguments/AggregationFunction.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 

@@ -2,10 +2,10 @@
 #include "functions/bandarithmetic/Expression.h"
 #include "functions/bandarithmetic/Indices.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/SyntaxErrors.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 #include "functions/bandarithmetic/BandFinder.h"
 
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/toolkit/binding/AssumedBands.h"
 
 namespace tovi {
 

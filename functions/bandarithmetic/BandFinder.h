@@ -1,8 +1,8 @@
 // Finds the bands that a user names in a formula or a list.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/binding/Binding.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "functions/bandarithmetic/Expression.h"
 
-#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/runtime/SyntaxErrors.h"
+#include "platform/toolkit/binding/PackedValues.h"
 
 namespace tovi {
 namespace {

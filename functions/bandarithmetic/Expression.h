@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/bandarithmetic/BandFinder.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 

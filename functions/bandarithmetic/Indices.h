@@ -1,8 +1,8 @@
 // The indices of the band arithmetic function. To add one, insert a row anywhere in the table.
 #pragma once
 
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi::indices {
 

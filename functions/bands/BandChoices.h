@@ -1,8 +1,8 @@
 // Shared by the arguments of functions that select bands.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/bands/BandChoices.h"
-#include "platform/pelmora/binding/Binding.h"
+#include "platform/toolkit/binding/Binding.h"
 
 namespace tovi {
 

@@ -1,10 +1,10 @@
 // Divides the spectrum of each pixel by its continuum, the upper convex hull of the spectrum. NoData bands are ignored
 // for that pixel. Bands that are marked as bad are ignored for all pixels, and are NoData in the output.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/Continuum.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/kernels/Continuum.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Computes red, green and blue from three expressions over the input's bands, and stacks the results.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/sondrel/RadarUtil.h"
+#include "platform/radar/RadarUtil.h"
+#include "platform/toolkit/binding/AssumedBands.h"
 
 namespace tovi {
 namespace {

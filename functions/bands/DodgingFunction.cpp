@@ -1,8 +1,8 @@
 // Balances the colours of one raster of a collection. All rasters of the collection share a dodging engine.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/kernels/DodgingEngine.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/kernels/DodgingEngine.h"
 
 namespace tovi {
 namespace {

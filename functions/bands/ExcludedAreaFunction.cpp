@@ -4,10 +4,10 @@
 
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

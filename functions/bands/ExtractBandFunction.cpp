@@ -3,8 +3,8 @@
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

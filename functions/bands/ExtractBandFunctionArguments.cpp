@@ -1,9 +1,9 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
 
-#include "platform/pelmora/arguments/BandLists.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/arguments/BandLists.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

@@ -6,8 +6,8 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/HeightUnits.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

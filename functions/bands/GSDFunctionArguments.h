@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/binding/SensorImages.h"
+#include "platform/toolkit/binding/SensorImages.h"
 
 namespace tovi {
 

@@ -3,9 +3,9 @@
 
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Passes on any raster, as the first function of a chain. An image without georeferencing can be given an extent.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/catalogs/SimpleCollectionFunction.h"
 
 namespace tovi {
 namespace {

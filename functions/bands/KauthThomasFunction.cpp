@@ -3,8 +3,8 @@
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {

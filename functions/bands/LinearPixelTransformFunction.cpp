@@ -3,8 +3,8 @@
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/BandNumbers.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/BandNumbers.h"
 
 namespace tovi {
 namespace {

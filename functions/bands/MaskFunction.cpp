@@ -1,9 +1,9 @@
 // Makes pixels with listed values, or outside a range, NoData. The results of all bands are combined into one mask.
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandNumbers.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
+#include "platform/toolkit/binding/BandNumbers.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
 
 namespace tovi {
 namespace {

@@ -1,10 +1,10 @@
 // Mosaics overlapping rasters pixel by pixel, for instance by choosing the raster with the largest vegetation index.
 // Builds a chain of other functions, which process slice by slice.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
-#include "platform/pelmora/arguments/AggregationFunction.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/inputs/Parts.h"
+#include "platform/toolkit/algebra/LocalOperationFunctionArguments.h"
+#include "platform/toolkit/arguments/AggregationFunction.h"
+#include "platform/toolkit/catalogs/ImageCatalog.h"
+#include "platform/toolkit/inputs/Parts.h"
 
 namespace tovi {
 namespace {

@@ -1,11 +1,11 @@
 // Computes the normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -5,8 +5,8 @@
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/PackedValues.h"
 
 namespace tovi {
 

@@ -8,8 +8,8 @@
 
 #include "functions/bands/PansharpeningFunctionArguments.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/kernels/PanSharpenGramSchmidt.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/kernels/PanSharpenGramSchmidt.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 

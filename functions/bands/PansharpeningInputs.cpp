@@ -1,8 +1,8 @@
 #include "functions/bands/PansharpeningInputs.h"
 
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Opens the images of both pan-sharpening functions. The output has the cells of PanImage and the bands of MSImage.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Keeps the bands that a text lists by index, wavelength or name. Each is included once, in the order of the input.
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/toolkit/binding/AssumedBands.h"
 
 namespace tovi {
 namespace {

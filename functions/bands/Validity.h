@@ -3,7 +3,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/FunctionRef.h"
-#include "platform/pelmora/inputs/Input.h"
+#include "platform/toolkit/inputs/Input.h"
 
 namespace tovi {
 

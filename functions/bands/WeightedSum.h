@@ -1,7 +1,7 @@
 // Linear combinations of bands.
 #pragma once
 
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 

@@ -5,9 +5,9 @@
 #include "functions/change/CCDCFunctionArguments.h"
 #include "functions/change/ImageSeries.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {

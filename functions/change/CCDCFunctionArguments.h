@@ -1,8 +1,8 @@
 // Arguments of the CCDC function.
 #pragma once
 
-#include "platform/pelmora/arguments/BandLists.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/BandLists.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

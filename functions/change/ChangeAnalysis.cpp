@@ -1,6 +1,6 @@
 #include "functions/change/ChangeAnalysis.h"
 
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
-#include "platform/pelmora/kernels/CCDCRegression.h"
+#include "platform/toolkit/kernels/CCDCRegression.h"
 
 namespace tovi {
 

@@ -6,11 +6,11 @@
 #include "functions/change/ClassTransitions.h"
 #include "module/ObjectMap.h"
 #include "platform/host/tables/FieldNames.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

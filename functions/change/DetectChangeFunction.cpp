@@ -2,8 +2,8 @@
 #include "functions/change/ChangeSearch.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 namespace {

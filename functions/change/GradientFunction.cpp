@@ -3,9 +3,9 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 #include "functions/change/ImageSeries.h"
 
-#include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/binding/MainVariable.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/change/ChangeAnalysis.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/binding/RasterFunction.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 

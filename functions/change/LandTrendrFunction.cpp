@@ -3,10 +3,10 @@
 #include "functions/change/LandTrendrFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/kernels/LandTrendrRegression.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/kernels/LandTrendrRegression.h"
 
 namespace tovi {
 namespace {

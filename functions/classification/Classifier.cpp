@@ -1,7 +1,7 @@
 #include "functions/classification/Classifier.h"
 
 #include "functions/classification/ClassifyFunctionArguments.h"
-#include "platform/pelmora/kernels/PixelBlockDecoder.h"
+#include "platform/toolkit/kernels/PixelBlockDecoder.h"
 
 namespace tovi {
 namespace {

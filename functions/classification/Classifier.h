@@ -2,8 +2,8 @@
 // is declared here and called by MakeClassifier.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
-#include "platform/pelmora/kernels/ClassifierDefinition.h"
+#include "platform/toolkit/binding/Binding.h"
+#include "platform/toolkit/kernels/ClassifierDefinition.h"
 
 namespace tovi {
 

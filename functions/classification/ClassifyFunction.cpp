@@ -5,8 +5,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Arguments of the classify function.
 #pragma once
 
-#include "platform/pelmora/arguments/Definitions.h"
+#include "platform/toolkit/arguments/Definitions.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 #include "functions/classification/InterIndexRaster.h"
 
 #include "functions/classification/ClassifyFunctionArguments.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 

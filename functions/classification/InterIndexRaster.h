@@ -2,7 +2,7 @@
 // block can be found.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
+#include "platform/toolkit/binding/Binding.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 #include "functions/classification/LearntNumbers.h"
 
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/runtime/ShellText.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 // multidimensional series is unpacked, but its single scenes are not.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
-#include "platform/pelmora/kernels/ModelBytes.h"
+#include "platform/toolkit/binding/Binding.h"
+#include "platform/toolkit/kernels/ModelBytes.h"
 
 namespace tovi {
 

@@ -1,6 +1,6 @@
 #include "functions/classification/Classifier.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

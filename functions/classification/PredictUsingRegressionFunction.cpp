@@ -3,9 +3,9 @@
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/arguments/Definitions.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/arguments/Definitions.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #include "functions/classification/Classifier.h"
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/InterIndexRaster.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

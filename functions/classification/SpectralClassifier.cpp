@@ -2,9 +2,9 @@
 // They can also score the similarity to each class.
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/SpectralMeasure.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

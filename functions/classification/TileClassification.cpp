@@ -1,11 +1,11 @@
 // Classifies pixels with a neural network, which also uses the pixels around them.
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/networks/Welmax.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/LateLibrary.h"
-#include "platform/welmax/Welmax.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 #include "functions/collections/AppliedTemplate.h"
 
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Applies function templates to a raster or to a list of rasters.
 #pragma once
 
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

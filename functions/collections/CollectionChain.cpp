@@ -1,9 +1,9 @@
 #include "functions/collections/CollectionChain.h"
 
 #include "functions/collections/AppliedTemplate.h"
-#include "platform/pelmora/binding/SteppedSeries.h"
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/SteppedSeries.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 #include "functions/collections/CollectionSlices.h"
 
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

@@ -1,19 +1,19 @@
 #include "functions/collections/CollectionSource.h"
 
 #include "functions/collections/DatedImages.h"
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
-#include "platform/pelmora/catalogs/Outlines.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/query/WhereClause.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/RasterFunction.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
+#include "platform/toolkit/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/toolkit/catalogs/Outlines.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

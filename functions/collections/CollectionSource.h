@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/collections/RasterCollectionFunctionArguments.h"
-#include "platform/pelmora/binding/Binding.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/toolkit/binding/Binding.h"
+#include "platform/toolkit/catalogs/ImageCatalog.h"
 
 namespace tovi {
 

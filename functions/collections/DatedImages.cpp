@@ -5,10 +5,10 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/kernels/Footprint.h"
 
 namespace tovi {
 namespace {

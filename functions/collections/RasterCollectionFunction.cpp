@@ -2,12 +2,12 @@
 
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/catalogs/Composition.h"
-#include "platform/pelmora/inputs/Parts.h"
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/catalogs/Composition.h"
+#include "platform/toolkit/inputs/Parts.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "functions/collections/CollectionChain.h"
 #include "platform/parallel/LastUsed.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

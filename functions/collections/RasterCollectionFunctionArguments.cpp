@@ -3,7 +3,7 @@
 #include "functions/collections/AppliedTemplate.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

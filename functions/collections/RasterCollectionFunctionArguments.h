@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 #include "functions/collections/AppliedTemplate.h"
 #include "functions/collections/RasterCollectionFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/AggregationFunction.h"
-#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/toolkit/arguments/AggregationFunction.h"
+#include "platform/toolkit/catalogs/SimpleCollectionFunction.h"
 
 namespace tovi {
 namespace {

@@ -4,12 +4,12 @@
 #include "functions/collections/RastersetItems.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/ImageCatalog.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 namespace {

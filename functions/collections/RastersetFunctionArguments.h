@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/collections/AppliedTemplate.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 #include "functions/collections/AppliedTemplate.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 
 #include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 

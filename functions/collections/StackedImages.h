@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/toolkit/catalogs/ImageCatalog.h"
 
 namespace tovi {
 

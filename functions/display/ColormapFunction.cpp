@@ -4,8 +4,8 @@
 
 #include "functions/display/ColormapFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/inputs/InputSample.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/inputs/InputSample.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "platform/host/colour/RampJson.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 

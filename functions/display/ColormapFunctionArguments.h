@@ -4,7 +4,7 @@
 // "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
-#include "platform/pelmora/binding/ColourArguments.h"
+#include "platform/toolkit/binding/ColourArguments.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Replaces each value by its colour in the raster's colormap, as three bands. Without a colormap, all three are equal.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

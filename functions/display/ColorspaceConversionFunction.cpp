@@ -2,8 +2,8 @@
 // The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/inputs/Input.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/inputs/Input.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Returns the amplitude, intensity or phase of complex pixels, or the complex pixels themselves. They may be given as
 // two rasters, with the real and the imaginary part.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/radar/RadarUtil.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/sondrel/RadarUtil.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

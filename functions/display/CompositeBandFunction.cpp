@@ -1,7 +1,7 @@
 // Stacks the bands of several rasters, in their order, on a grid that covers them all.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
 
 namespace tovi {
 namespace {

@@ -3,10 +3,10 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Arguments of the constant function.
 #pragma once
 
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

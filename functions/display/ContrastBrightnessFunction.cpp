@@ -1,7 +1,7 @@
 // Changes the contrast and the brightness of 8-bit pixels; other pixel types are not changed.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {

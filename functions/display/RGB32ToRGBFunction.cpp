@@ -2,7 +2,7 @@
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,9 +1,9 @@
 // Converts an RGB image into one band with a colormap. Bind reads the whole image to choose the colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/ColormapGenerator.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/ColormapGenerator.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

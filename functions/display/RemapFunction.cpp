@@ -4,11 +4,11 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/OutputRange.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/OutputRange.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 #include "functions/display/RemapFunctionArguments.h"
 
 #include "platform/host/geometry/JsonGeometry.h"
-#include "platform/pelmora/arguments/ObjectLists.h"
-#include "platform/pelmora/arguments/Opening.h"
+#include "platform/toolkit/arguments/ObjectLists.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 

@@ -3,9 +3,9 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/pelmora/binding/NumberColumns.h"
-#include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/NumberColumns.h"
+#include "platform/toolkit/catalogs/TablePoints.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Arguments of the focal statistics function.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/kernels/FocalFilter.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/kernels/FocalFilter.h"
 
 namespace tovi {
 

@@ -3,13 +3,13 @@
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/OutputRange.h"
-#include "platform/pelmora/binding/RememberingObject.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/kernels/StretchCurves.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/OutputRange.h"
+#include "platform/toolkit/binding/RememberingObject.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/kernels/StretchCurves.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/arguments/ObjectLists.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/ObjectLists.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

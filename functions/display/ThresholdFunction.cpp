@@ -4,14 +4,14 @@
 #include "functions/display/StretchedStatistics.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandNumbers.h"
-#include "platform/pelmora/binding/OutputRange.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/binding/RememberingObject.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandNumbers.h"
+#include "platform/toolkit/binding/OutputRange.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
+#include "platform/toolkit/binding/RememberingObject.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "functions/display/RangeIndex.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/kernels/LookupTable.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
+#include "platform/toolkit/kernels/LookupTable.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 

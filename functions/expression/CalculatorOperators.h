@@ -1,7 +1,7 @@
 // The operators and functions of map algebra, and the raster functions that compute them.
 #pragma once
 
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi::RasterCalculator {
 

@@ -1,7 +1,7 @@
 #include "functions/expression/CalculatorTemplate.h"
 
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi::RasterCalculator {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "functions/expression/CalculatorParser.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi::RasterCalculator {
 

@@ -4,16 +4,16 @@
 #include <unistd.h>
 
 #include "module/ObjectMap.h"
-#include "platform/clepsor/PortalHelper.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/gdal/DataStores.h"
 #include "platform/host/gdal/HttpRequest.h"
 #include "platform/host/gdal/StagingFolder.h"
-#include "platform/pelmora/arguments/Definitions.h"
+#include "platform/portals/PortalHelper.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Definitions.h"
 
 namespace tovi {
 namespace {

@@ -4,10 +4,10 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Definitions.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Definitions.h"
 
 namespace tovi {
 namespace {

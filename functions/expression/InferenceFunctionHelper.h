@@ -1,7 +1,7 @@
 // Prepares the Python function that runs a deep-learning model.
 #pragma once
 
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi {
 

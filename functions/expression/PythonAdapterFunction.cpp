@@ -2,10 +2,10 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
 
 namespace tovi {
 

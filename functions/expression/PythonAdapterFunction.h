@@ -4,8 +4,8 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/Placeholder.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/arguments/Placeholder.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 

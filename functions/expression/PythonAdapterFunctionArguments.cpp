@@ -3,12 +3,12 @@
 #include "functions/expression/PythonModuleLoading.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/parallel/HeldLock.h"
-#include "platform/pelmora/arguments/ArgumentArray.h"
-#include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/arguments/Resolving.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
+#include "platform/toolkit/arguments/ArgumentValues.h"
+#include "platform/toolkit/arguments/Naming.h"
+#include "platform/toolkit/arguments/Resolving.h"
 
 namespace tovi {
 

@@ -1,10 +1,10 @@
 // Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
 #pragma once
 
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/arguments/SlowArguments.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/python/PyModule.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/SlowArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

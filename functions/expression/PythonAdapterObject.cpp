@@ -2,8 +2,8 @@
 #include "functions/expression/PythonAdapterFunction.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // The paths in the arguments of a Python function: those of its data and of its module.
 #include "functions/expression/PythonAdapterFunctionArguments.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
 
 namespace tovi {
 

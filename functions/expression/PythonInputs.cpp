@@ -1,11 +1,11 @@
 #include "functions/expression/PythonInputs.h"
 
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/binding/RasterFunction.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 

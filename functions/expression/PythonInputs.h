@@ -1,7 +1,7 @@
 // The rasters that a Python class requests: opened, prepared according to its configuration, and described to it.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
+#include "platform/toolkit/binding/Binding.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Finds the module of a Python function, and loads the class in it.
 #pragma once
 
-#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/python/PyModule.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi {
 

@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/expression/RandomDistributions.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 
 #include "functions/expression/RasterCacheFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/chains/TileCache.h"
 #include "platform/runtime/Digest.h"
+#include "platform/toolkit/chains/TileCache.h"
 
 namespace tovi {
 namespace {

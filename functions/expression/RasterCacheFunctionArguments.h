@@ -1,7 +1,7 @@
 // Arguments of the raster cache function, and its interface for hosts that serve tiles.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -6,13 +6,13 @@
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/Resample.h"
-#include "platform/pelmora/inputs/Input.h"
+#include "platform/toolkit/inputs/Input.h"
 
 namespace tovi {
 

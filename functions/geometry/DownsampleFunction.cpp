@@ -4,7 +4,7 @@
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/kernels/GaussianFilter.h"
+#include "platform/toolkit/kernels/GaussianFilter.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Arguments of the downsample function.
 #pragma once
 
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

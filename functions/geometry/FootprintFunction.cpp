@@ -1,9 +1,9 @@
 // Returns 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandNumbers.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/BandNumbers.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

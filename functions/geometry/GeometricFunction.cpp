@@ -6,11 +6,11 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/GeodataXformFunction.h"
-#include "platform/pelmora/binding/HeightUnits.h"
+#include "platform/radar/SensorModelXform.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/toolkit/arguments/GeodataXformFunction.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

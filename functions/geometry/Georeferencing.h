@@ -1,7 +1,7 @@
 // Helpers for functions that change a raster's georeferencing or cells.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
+#include "platform/toolkit/binding/Binding.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Passes a raster through, and creates a feature for each valid pixel: its centre or its outline, with the value.
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 namespace {

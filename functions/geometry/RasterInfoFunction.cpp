@@ -9,10 +9,10 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/AxisAlignedGrid.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"
 #include "platform/runtime/Settings.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // The raster info function object. It stores a description of its input, for a Bind that does not open the input.
 #pragma once
 
-#include "platform/pelmora/arguments/Placeholder.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/Placeholder.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -9,14 +9,14 @@
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/NumberColumns.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/catalogs/TablePoints.h"
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/NumberColumns.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
+#include "platform/toolkit/catalogs/TablePoints.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Arguments of the function that rasterizes a feature class.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/kernels/ShapeBurner.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/kernels/ShapeBurner.h"
 
 namespace tovi {
 

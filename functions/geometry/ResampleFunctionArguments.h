@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/geometry/Aggregation.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -13,15 +13,15 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/tables/SqlQuery.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/catalogs/TriangulatedSurface.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
 #include "platform/runtime/UsableMemory.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
+#include "platform/toolkit/catalogs/TriangulatedSurface.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
 
 namespace tovi {
 namespace {

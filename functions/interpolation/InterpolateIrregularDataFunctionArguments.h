@@ -1,8 +1,8 @@
 // Arguments of the function that interpolates scattered points.
 #pragma once
 
-#include "platform/pelmora/arguments/TableArguments.h"
-#include "platform/pelmora/kernels/PointGridding.h"
+#include "platform/toolkit/arguments/TableArguments.h"
+#include "platform/toolkit/kernels/PointGridding.h"
 
 namespace tovi {
 

@@ -9,10 +9,10 @@
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/kernels/PointGridding.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/kernels/PointGridding.h"
 
 namespace tovi {
 namespace {

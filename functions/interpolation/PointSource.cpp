@@ -2,8 +2,8 @@
 
 #include "platform/host/geometry/PointColumns.h"
 #include "platform/host/tables/FieldNames.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
 
 namespace tovi {
 HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values) {

@@ -1,9 +1,9 @@
 // The observations that functions interpolate: the features of a class, or the vertices of one geometry.
 #pragma once
 
-#include "platform/pelmora/binding/Binding.h"
-#include "platform/pelmora/binding/NumberColumns.h"
-#include "platform/pelmora/catalogs/TablePoints.h"
+#include "platform/toolkit/binding/Binding.h"
+#include "platform/toolkit/binding/NumberColumns.h"
+#include "platform/toolkit/catalogs/TablePoints.h"
 
 namespace tovi {
 

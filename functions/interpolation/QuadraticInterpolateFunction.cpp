@@ -7,10 +7,10 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/kernels/PointGridding.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/kernels/PointGridding.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Arguments of the function that interpolates observations of many times.
 #pragma once
 
-#include "platform/pelmora/arguments/TableArguments.h"
+#include "platform/toolkit/arguments/TableArguments.h"
 
 namespace tovi {
 

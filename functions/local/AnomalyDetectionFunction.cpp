@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

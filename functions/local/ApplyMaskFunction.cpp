@@ -1,7 +1,7 @@
 // Keeps the pixels of a raster where a second one is valid and not zero.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,13 +1,13 @@
 // Combines two rasters, or a raster and constants, pixel by pixel and band by band.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/Resolving.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/Resolving.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

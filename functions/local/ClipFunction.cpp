@@ -7,9 +7,9 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/GeoreferenceCheck.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
 
 namespace tovi {
 namespace {

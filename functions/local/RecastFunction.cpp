@@ -2,11 +2,11 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/OpenedInputs.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/arguments/WrittenPlaces.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/OpenedInputs.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/arguments/WrittenPlaces.h"
 
 namespace tovi {
 namespace {

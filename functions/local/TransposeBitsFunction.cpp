@@ -3,9 +3,9 @@
 #include <numeric>
 
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/log/RasterLog.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/log/RasterLog.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

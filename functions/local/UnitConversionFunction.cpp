@@ -2,10 +2,10 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/radar/RadarUtil.h"
 #include "platform/runtime/ShellText.h"
-#include "platform/sondrel/RadarUtil.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

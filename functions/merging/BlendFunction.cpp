@@ -3,11 +3,11 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/SharedClasses.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/GeoreferenceCheck.h"
-#include "platform/pelmora/binding/JoinedRasters.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
+#include "platform/toolkit/binding/JoinedRasters.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -3,10 +3,10 @@
 #include "framework/QueriedFeatures.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 
 namespace tovi {
 namespace {

@@ -3,9 +3,9 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/Naming.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/Naming.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 

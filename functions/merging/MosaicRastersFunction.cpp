@@ -7,13 +7,13 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/HostOptions.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/LevelUnits.h"
-#include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/catalogs/ListedChains.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/LevelUnits.h"
+#include "platform/toolkit/binding/MainVariable.h"
+#include "platform/toolkit/catalogs/ListedChains.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
 
 namespace tovi {
 namespace {

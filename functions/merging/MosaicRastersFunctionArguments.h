@@ -1,8 +1,8 @@
 // Arguments of the mosaic rasters function, and its interface for hosts.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/catalogs/MosaicOperators.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/catalogs/MosaicOperators.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/binding/GeoreferenceCheck.h"
-#include "platform/pelmora/binding/JoinedRasters.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
+#include "platform/toolkit/binding/JoinedRasters.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 
 namespace tovi {
 constexpr TextView everyGroup = u"*";  // marks rows that belong to all groups, and templates without such a field

@@ -4,7 +4,7 @@
 #include "functions/mosaic/MosaicSort.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/tables/Dates.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

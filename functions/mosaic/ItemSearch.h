@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
-#include "platform/gavrinth/WhereClause.h"
+#include "platform/query/WhereClause.h"
 
 namespace tovi {
 

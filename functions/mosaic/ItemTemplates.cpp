@@ -1,6 +1,6 @@
 #include "functions/mosaic/ItemTemplates.h"
 
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 // A function that is not a template is treated as one for items.

@@ -1,8 +1,8 @@
 // The functions that a mosaic applies to its items, and the values that they take from the items' rows.
 #pragma once
 
-#include "platform/pelmora/arguments/Resolving.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Resolving.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 

@@ -5,12 +5,12 @@
 #include "functions/mosaic/MosaicSort.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/pelmora/arguments/IdleArguments.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/catalogs/Outlines.h"
-#include "platform/pelmora/log/RasterLog.h"
+#include "platform/toolkit/arguments/IdleArguments.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/catalogs/Outlines.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

@@ -2,10 +2,10 @@
 // they are given here, they take precedence.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/catalogs/MosaicOperators.h"
-#include "platform/pelmora/kernels/DodgingEngine.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
+#include "platform/toolkit/catalogs/MosaicOperators.h"
+#include "platform/toolkit/kernels/DodgingEngine.h"
 
 namespace tovi {
 

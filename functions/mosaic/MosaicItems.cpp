@@ -2,17 +2,17 @@
 
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicMessages.h"
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/inputs/ConstantRaster.h"
+#include "platform/query/WhereClause.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/FunctionCall.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/inputs/ConstantRaster.h"
 
 namespace tovi {
 constexpr std::int32_t pixelUnits = 1, mapUnits = 2;  // codes of a seam's BlendWidthUnits

@@ -1,4 +1,4 @@
-#include "platform/pelmora/catalogs/MosaicLODInfos.h"
+#include "platform/toolkit/catalogs/MosaicLODInfos.h"
 
 #include "module/ObjectMap.h"
 

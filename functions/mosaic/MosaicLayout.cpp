@@ -1,18 +1,18 @@
 #include "functions/mosaic/MosaicLayout.h"
 
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/catalogs/MosaicOperators.h"
+#include "platform/query/WhereClause.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/catalogs/FeatureBounds.h"
+#include "platform/toolkit/catalogs/MosaicOperators.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 #include "functions/mosaic/MosaicMessages.h"
 
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 

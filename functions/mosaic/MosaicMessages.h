@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/mosaic/ItemFields.h"
-#include "platform/pelmora/inputs/Input.h"
-#include "platform/pelmora/log/RasterProfile.h"
+#include "platform/toolkit/inputs/Input.h"
+#include "platform/toolkit/log/RasterProfile.h"
 
 namespace tovi {
 

@@ -4,8 +4,8 @@
 #include "platform/host/geometry/DatumTransform.h"
 #include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Digest.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi {
 

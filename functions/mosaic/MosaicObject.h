@@ -3,9 +3,9 @@
 
 #include "functions/mosaic/MosaicReader.h"
 #include "platform/host/tables/TableEvents.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/catalogs/ListedChains.h"
-#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/catalogs/ListedChains.h"
+#include "platform/toolkit/catalogs/MultidimensionalRasterFunction.h"
 
 namespace tovi {
 

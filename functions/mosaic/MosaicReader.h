@@ -4,7 +4,7 @@
 #include "functions/mosaic/ItemSearch.h"
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
+#include "platform/toolkit/kernels/BoundingBoxAroundHoles.h"
 
 namespace tovi {
 

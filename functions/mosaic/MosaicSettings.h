@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/arguments/Arguments.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/toolkit/arguments/Arguments.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // A function object that has no raster info before it is bound.
 #pragma once
 
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

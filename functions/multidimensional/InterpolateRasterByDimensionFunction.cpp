@@ -3,8 +3,8 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/kernels/Directions.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/kernels/Directions.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

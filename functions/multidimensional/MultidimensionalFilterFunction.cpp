@@ -4,8 +4,8 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/log/RasterLog.h"
 
 namespace tovi {
 namespace {

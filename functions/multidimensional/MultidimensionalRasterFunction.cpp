@@ -1,5 +1,5 @@
 // Shows a file of variables and dimensions as one multidimensional raster.
-#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/toolkit/catalogs/MultidimensionalRasterFunction.h"
 
 #include "functions/multidimensional/InfoOnlyIfBound.h"
 #include "functions/multidimensional/SliceStacks.h"
@@ -11,13 +11,13 @@
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterPaths.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/ArgumentValues.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/RasterPaths.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/opencv/OpenCv.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Shows a collection of rasters as one multidimensional raster.
-#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/toolkit/catalogs/SimpleCollectionFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 namespace tovi {
 namespace {

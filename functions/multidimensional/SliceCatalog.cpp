@@ -9,12 +9,12 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
-#include "platform/pelmora/arguments/RasterFieldValue.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/toolkit/arguments/FunctionCall.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/RasterFieldValue.h"
 
 namespace tovi {
 

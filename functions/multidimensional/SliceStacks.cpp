@@ -5,9 +5,9 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
-#include "platform/pelmora/binding/CommonPacking.h"
-#include "platform/pelmora/catalogs/Composition.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/CommonPacking.h"
+#include "platform/toolkit/catalogs/Composition.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 
 #include "functions/multidimensional/SliceCatalog.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/inputs/Input.h"
+#include "platform/toolkit/inputs/Input.h"
 
 namespace tovi {
 

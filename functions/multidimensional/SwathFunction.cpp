@@ -10,10 +10,10 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/OpenedInputs.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
+#include "platform/toolkit/arguments/OpenedInputs.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
 
 namespace tovi {
 namespace {

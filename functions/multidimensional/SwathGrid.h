@@ -5,7 +5,7 @@
 
 #include "platform/host/stored/CellCoordinates.h"
 #include "platform/parallel/FunctionRef.h"
-#include "platform/pelmora/kernels/PointGridding.h"
+#include "platform/toolkit/kernels/PointGridding.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "functions/multidimensional/VariableAttributes.h"
 
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/inputs/InputSample.h"
+#include "platform/toolkit/inputs/InputSample.h"
 
 namespace tovi {
 

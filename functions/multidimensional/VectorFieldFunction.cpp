@@ -2,11 +2,11 @@
 
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/binding/KeptUnits.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/kernels/CommonGrid.h"
-#include "platform/pelmora/kernels/Directions.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/KeptUnits.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
+#include "platform/toolkit/kernels/Directions.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

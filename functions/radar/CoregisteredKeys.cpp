@@ -1,8 +1,8 @@
 #include "functions/radar/CoregisteredKeys.h"
 
 #include "platform/host/documents/LazyList.h"
-#include "platform/sondrel/SARVectorList.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/radar/SARVectorList.h"
+#include "platform/radar/SensorModelXform.h"
 
 namespace tovi {
 namespace {

@@ -4,10 +4,10 @@
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/radar/S1Bursts.h"
+#include "platform/radar/SensorModelXform.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

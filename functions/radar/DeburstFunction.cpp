@@ -4,8 +4,8 @@
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/radar/S1Bursts.h"
+#include "platform/radar/SensorModelXform.h"
 
 namespace tovi {
 namespace {

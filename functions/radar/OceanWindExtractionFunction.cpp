@@ -3,8 +3,8 @@
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/sondrel/OceanWindExtractionOperator.h"
+#include "platform/radar/OceanWindExtractionOperator.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Remove from interferograms the phase that comes from the orbits and from the terrain.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/sondrel/InterferogramPhase.h"
+#include "platform/radar/InterferogramPhase.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

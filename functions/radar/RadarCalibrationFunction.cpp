@@ -3,10 +3,10 @@
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
+#include "platform/radar/RadarCalibrator.h"
+#include "platform/radar/SARPolynomials.h"
+#include "platform/radar/TiePointGrid.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/sondrel/RadarCalibrator.h"
-#include "platform/sondrel/SARPolynomials.h"
-#include "platform/sondrel/TiePointGrid.h"
 
 namespace tovi {
 namespace {

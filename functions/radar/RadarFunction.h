@@ -11,9 +11,9 @@
 // FunctionEntry.
 #pragma once
 
-#include "platform/pelmora/binding/RasterFunction.h"
-#include "platform/pelmora/binding/SensorImages.h"
-#include "platform/sondrel/RadarUtil.h"
+#include "platform/radar/RadarUtil.h"
+#include "platform/toolkit/binding/RasterFunction.h"
+#include "platform/toolkit/binding/SensorImages.h"
 
 namespace tovi {
 

@@ -3,9 +3,9 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
+#include "platform/radar/InterferogramPhase.h"
+#include "platform/radar/S1TOPSARDeramping.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/sondrel/InterferogramPhase.h"
-#include "platform/sondrel/S1TOPSARDeramping.h"
 
 namespace tovi {
 namespace {

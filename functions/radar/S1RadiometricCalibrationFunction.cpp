@@ -1,7 +1,7 @@
 // Calibrates Sentinel-1 images to beta, sigma or gamma nought.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/sondrel/RadarCalibrator.h"
+#include "platform/radar/RadarCalibrator.h"
 
 namespace tovi {
 namespace {

@@ -2,10 +2,10 @@
 // difference of the co-polarised bands.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/loops/Maps.h"
-#include "platform/sondrel/RadarPower.h"
+#include "platform/radar/RadarPower.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -5,10 +5,10 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/catalogs/TablePoints.h"
+#include "platform/radar/SARUtilCoordSys.h"
+#include "platform/radar/SensorModelXform.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/sondrel/SARUtilCoordSys.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/toolkit/catalogs/TablePoints.h"
 
 namespace tovi {
 

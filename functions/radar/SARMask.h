@@ -3,9 +3,9 @@
 
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/tables/Table.h"
-#include "platform/sondrel/RadarUtil.h"
-#include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SAROceanUtil.h"
+#include "platform/radar/RadarUtil.h"
+#include "platform/radar/S1Bursts.h"
+#include "platform/radar/SAROceanUtil.h"
 
 namespace tovi {
 

@@ -4,9 +4,9 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

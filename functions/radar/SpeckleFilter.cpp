@@ -2,8 +2,8 @@
 
 #include <numbers>
 
-#include "platform/pelmora/kernels/FocalFilter.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/toolkit/kernels/FocalFilter.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Reduces the speckle of radar images. Complex images keep their phase, and only the power is filtered.
 #include "functions/radar/SpeckleFilter.h"
 #include "module/ObjectMap.h"
-#include "platform/sondrel/RadarPower.h"
+#include "platform/radar/RadarPower.h"
 
 namespace tovi {
 namespace {

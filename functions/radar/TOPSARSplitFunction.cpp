@@ -3,7 +3,7 @@
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/sondrel/S1Bursts.h"
+#include "platform/radar/S1Bursts.h"
 
 namespace tovi {
 namespace {

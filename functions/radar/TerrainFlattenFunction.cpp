@@ -1,9 +1,9 @@
 // Radiometric terrain flattening of Sentinel-1 images that are calibrated to beta nought.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/sondrel/RadarPower.h"
-#include "platform/sondrel/RadiometricTerrainFlatteningOperator.h"
+#include "platform/radar/RadarPower.h"
+#include "platform/radar/RadiometricTerrainFlatteningOperator.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Removes the thermal noise of radar images: of Sentinel-1, and of RCM, RADARSAT-2 and PAZ.
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/sondrel/RadarCalibrator.h"
+#include "platform/radar/RadarCalibrator.h"
 
 namespace tovi {
 namespace {

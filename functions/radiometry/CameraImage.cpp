@@ -2,7 +2,7 @@
 
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/Cameras.h"
-#include "platform/pelmora/binding/SensorImages.h"
+#include "platform/toolkit/binding/SensorImages.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 

@@ -5,13 +5,13 @@
 #include "functions/radiometry/ReflectanceFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/stored/Cameras.h"
-#include "platform/pelmora/binding/BandNumbers.h"
-#include "platform/pelmora/binding/OutputRange.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/loops/TabulatedMap.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandNumbers.h"
+#include "platform/toolkit/binding/OutputRange.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/loops/TabulatedMap.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 // values that it has used into the arguments, so that these are complete when they are saved.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -6,8 +6,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/toolkit/binding/AssumedBands.h"
+#include "platform/toolkit/binding/PackedValues.h"
 
 namespace tovi {
 namespace {

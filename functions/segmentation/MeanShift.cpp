@@ -4,7 +4,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/kernels/ConnectedRegions.h"
+#include "platform/toolkit/kernels/ConnectedRegions.h"
 
 namespace tovi {
 namespace {

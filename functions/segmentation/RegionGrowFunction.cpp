@@ -7,10 +7,10 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/pelmora/binding/NumberColumns.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/NumberColumns.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/catalogs/TablePoints.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/segmentation/RegionGrowing.h"
-#include "platform/pelmora/arguments/TableArguments.h"
+#include "platform/toolkit/arguments/TableArguments.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/kernels/ConnectedRegions.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/kernels/ConnectedRegions.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/kernels/SegmentAttributes.h"
+#include "platform/toolkit/kernels/SegmentAttributes.h"
 
 namespace tovi {
 namespace {

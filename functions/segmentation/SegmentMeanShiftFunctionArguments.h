@@ -1,7 +1,7 @@
 // Arguments of the segment mean shift function.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -4,9 +4,9 @@
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/kernels/SegmentAttributes.h"
 
 namespace tovi {
 namespace {

@@ -1,13 +1,13 @@
 #include "functions/spectral/ReferenceSpectra.h"
 
-#include "platform/pelmora/arguments/Definitions.h"
-#include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/catalogs/ClassMeans.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/kernels/ClassifierDefinition.h"
-#include "platform/pelmora/kernels/SpectralLibrary.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/Definitions.h"
+#include "platform/toolkit/binding/PackedValues.h"
+#include "platform/toolkit/catalogs/ClassMeans.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/kernels/ClassifierDefinition.h"
+#include "platform/toolkit/kernels/SpectralLibrary.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 // from a JSON definition: of endmembers, of a classifier, or a library of measured spectra.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

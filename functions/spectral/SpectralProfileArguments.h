@@ -1,7 +1,7 @@
 // The common base of arguments that contain reference spectra.
 #pragma once
 
-#include "platform/pelmora/arguments/Definitions.h"
+#include "platform/toolkit/arguments/Definitions.h"
 
 namespace tovi {
 

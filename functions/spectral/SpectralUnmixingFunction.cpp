@@ -4,8 +4,8 @@
 #include "functions/spectral/Unmixing.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

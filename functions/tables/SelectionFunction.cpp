@@ -4,8 +4,8 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/PixelPrecision.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/binding/PixelPrecision.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/arguments/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/arguments/TableArguments.h"
 
 namespace tovi {
 namespace {

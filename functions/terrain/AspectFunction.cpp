@@ -3,7 +3,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -5,10 +5,10 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Tally.h"
-#include "platform/pelmora/inputs/InputSample.h"
-#include "platform/pelmora/kernels/GaussianFilter.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/inputs/InputSample.h"
+#include "platform/toolkit/kernels/GaussianFilter.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

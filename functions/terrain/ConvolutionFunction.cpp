@@ -2,9 +2,9 @@
 #include <numeric>
 
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/kernels/KernelFilter.h"
+#include "platform/toolkit/binding/WholeNumbers.h"
+#include "platform/toolkit/kernels/BandMatching.h"
+#include "platform/toolkit/kernels/KernelFilter.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 // the cell size's unit.
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/toolkit/binding/HeightUnits.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/binding/GeoreferenceCheck.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Opens and checks the elevations that terrain functions read.
 #pragma once
 
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 
 namespace tovi {
 

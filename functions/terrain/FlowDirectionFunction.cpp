@@ -7,7 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/binding/HeightUnits.h"
+#include "platform/toolkit/binding/HeightUnits.h"
 
 namespace tovi {
 namespace {

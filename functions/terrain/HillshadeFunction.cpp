@@ -3,8 +3,8 @@
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/binding/HeightUnits.h"
-#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/toolkit/binding/HeightUnits.h"
+#include "platform/toolkit/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

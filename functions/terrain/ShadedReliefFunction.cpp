@@ -3,7 +3,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/ShadedReliefFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/toolkit/arguments/CommonChoices.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/terrain/HillshadeFunctionArguments.h"
-#include "platform/pelmora/binding/ColourArguments.h"
+#include "platform/toolkit/binding/ColourArguments.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 // grows with the cell size, so that coarse views of a terrain keep their relief.
 #pragma once
 
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

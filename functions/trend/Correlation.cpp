@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "functions/trend/CountingSort.h"
-#include "platform/pelmora/numerics/Probabilities.h"
+#include "platform/toolkit/numerics/Probabilities.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Correlates the series that each pixel has in two multidimensional rasters, at one lag or at several.
 #include "functions/trend/RasterCorrelationFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/binding/MainVariable.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/binding/MainVariable.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 namespace {

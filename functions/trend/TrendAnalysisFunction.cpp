@@ -6,8 +6,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/numerics/Probabilities.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/numerics/Probabilities.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/trend/TrendParameters.h"
-#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/toolkit/arguments/TypedArguments.h"
 
 namespace tovi {
 

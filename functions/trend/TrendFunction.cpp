@@ -5,11 +5,11 @@
 #include "functions/trend/TrendParameters.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/BandNumbers.h"
-#include "platform/pelmora/inputs/BlockCache.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/BandDescriptions.h"
+#include "platform/toolkit/binding/BandNumbers.h"
+#include "platform/toolkit/inputs/BlockCache.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #include <Eigen/Dense>
 #include <numbers>
 
-#include "platform/pelmora/numerics/Probabilities.h"
+#include "platform/toolkit/numerics/Probabilities.h"
 
 namespace tovi {
 namespace {

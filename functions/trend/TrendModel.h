@@ -4,7 +4,7 @@
 #include <Eigen/Core>
 
 #include "functions/trend/TrendParameters.h"
-#include "platform/pelmora/inputs/Series.h"
+#include "platform/toolkit/inputs/Series.h"
 
 namespace tovi {
 

@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/loops/Maps.h"
 
 namespace tovi {
 namespace {

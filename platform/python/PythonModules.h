@@ -1,7 +1,7 @@
 // Decides which Python modules may run, and converts their paths.
 #pragma once
 
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #include "dataset/FunctionRasterBand.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -4,9 +4,9 @@
 #include "platform/host/stored/Pyramids.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/MemoryWorkspace.h"
-#include "platform/pelmora/arguments/PathManagers.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/arguments/PathManagers.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

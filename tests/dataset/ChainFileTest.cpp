@@ -4,8 +4,8 @@
 
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/FileStream.h"
-#include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

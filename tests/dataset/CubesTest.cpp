@@ -3,7 +3,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/pelmora/writing/CubeWriter.h"
+#include "platform/toolkit/writing/CubeWriter.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

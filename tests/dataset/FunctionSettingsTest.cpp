@@ -1,7 +1,7 @@
 // Settings of a function or a host that affect how the dataset reads, and invalid properties.
 #include <atomic>
 
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 #include "tests/ForeignFunction.h"
 

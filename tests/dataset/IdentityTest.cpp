@@ -2,8 +2,8 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "platform/pelmora/arguments/PathManagers.h"
 #include "platform/runtime/ConnectionPoint.h"
+#include "platform/toolkit/arguments/PathManagers.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

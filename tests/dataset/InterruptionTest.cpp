@@ -1,7 +1,7 @@
 // If writing fails or the process is killed, the previous files stay intact until the new ones are complete.
 #include "tests/dataset/Interruption.h"
 
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/toolkit/arguments/FunctionDataset.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

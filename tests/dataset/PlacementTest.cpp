@@ -1,5 +1,5 @@
 // The georeferencing of a chain, and its operations on the rasters that it reads.
-#include "platform/pelmora/arguments/Chain.h"
+#include "platform/toolkit/arguments/Chain.h"
 #include "tests/Folders.h"
 #include "tests/dataset/Interruption.h"
 

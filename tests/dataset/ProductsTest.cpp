@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

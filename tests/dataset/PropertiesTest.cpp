@@ -1,8 +1,8 @@
 // Key properties of chains, properties of bands, and the metadata document beside the file.
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -6,9 +6,9 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/tables/MemoryWorkspace.h"
-#include "platform/pelmora/chains/CopyRelocation.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "platform/toolkit/chains/CopyRelocation.h"
+#include "platform/toolkit/chains/DatasetPaths.h"
+#include "platform/toolkit/chains/FunctionDatasetFiles.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

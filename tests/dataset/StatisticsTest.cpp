@@ -6,7 +6,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -1,5 +1,5 @@
 // Inputs that are stored in a template are treated like the arguments that are passed to it.
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

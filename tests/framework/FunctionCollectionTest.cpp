@@ -1,4 +1,4 @@
-#include "platform/pelmora/arguments/FunctionCollection.h"
+#include "platform/toolkit/arguments/FunctionCollection.h"
 
 #include "tests/Support.h"
 

@@ -3,7 +3,7 @@
 #include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"
 

@@ -1,7 +1,7 @@
 // Settings and queries of hosts for a function, besides binding and reading it.
-#include "platform/pelmora/arguments/ArgumentArray.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 

@@ -3,8 +3,8 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/arguments/ArgumentArray.h"
-#include "platform/pelmora/inputs/FunctionHelper.h"
+#include "platform/toolkit/arguments/ArgumentArray.h"
+#include "platform/toolkit/inputs/FunctionHelper.h"
 #include "tests/Folders.h"
 #include "tests/Samples.h"
 

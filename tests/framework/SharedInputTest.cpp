@@ -2,10 +2,10 @@
 #include <fstream>
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/arguments/OpenedInputs.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/chains/Members.h"
+#include "platform/toolkit/arguments/OpenedInputs.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/chains/Members.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

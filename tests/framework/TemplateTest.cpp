@@ -1,4 +1,4 @@
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 
 #include <unistd.h>
 
@@ -8,9 +8,9 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/runtime/Settings.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"
 

@@ -3,8 +3,8 @@
 
 #include "platform/host/documents/Xml.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/toolkit/arguments/ArgumentValues.h"
+#include "platform/toolkit/arguments/IdleArguments.h"
 #include "tests/Images.h"
 #include "tests/functions/ExampleTest.h"
 

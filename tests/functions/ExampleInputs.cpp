@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <fstream>
 
-#include "platform/pelmora/writing/CubeWriter.h"
-#include "platform/pelmora/writing/Saving.h"
+#include "platform/names/BandMeaning.h"
+#include "platform/names/Names.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
+#include "platform/toolkit/writing/CubeWriter.h"
+#include "platform/toolkit/writing/Saving.h"
 #include "tests/Cameras.h"
 #include "tests/Cubes.h"
 #include "tests/RadarProducts.h"

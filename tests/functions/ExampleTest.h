@@ -4,9 +4,9 @@
 #include <filesystem>
 
 #include "apps/render/Source.h"
-#include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/texts/NamedFunctions.h"
 #include "tests/functions/Examples.h"
 
 namespace tovi::test {

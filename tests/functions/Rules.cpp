@@ -13,11 +13,11 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/pelmora/arguments/FunctionCall.h"
-#include "platform/pelmora/writing/CubeWriter.h"
-#include "platform/pelmora/writing/Saving.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
+#include "platform/toolkit/arguments/FunctionCall.h"
+#include "platform/toolkit/writing/CubeWriter.h"
+#include "platform/toolkit/writing/Saving.h"
 
 namespace tovi::test {
 namespace {

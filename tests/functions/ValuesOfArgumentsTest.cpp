@@ -8,8 +8,8 @@
 #include "apps/render/Inputs.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/ArgumentValues.h"
-#include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/toolkit/arguments/ArgumentValues.h"
+#include "platform/toolkit/texts/NamedFunctions.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {

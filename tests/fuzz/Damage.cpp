@@ -19,10 +19,10 @@
 #include <random>
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/toolkit/arguments/Opening.h"
 
 namespace tovi::fuzz {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <csignal>
 
-#include "platform/clepsor/PortalHelper.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/gdal/DataStores.h"
 #include "platform/host/gdal/HttpRequest.h"
+#include "platform/portals/PortalHelper.h"
 #include "platform/runtime/FileNames.h"
 #include "tests/Folders.h"
 #include "tests/Web.h"

@@ -1,8 +1,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/BandMeaning.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -3,7 +3,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/SpatialReference.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 #include "tests/Queries.h"
 

@@ -1,8 +1,8 @@
 // Functions that return features, for tests of their callers. The rows of a table argument are the features of the
 // cells that contain their points. The functions have their own library, because cursors copy functions by class.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 
 namespace tovi {
 namespace {

@@ -1,6 +1,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/multidimensional/Merging.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/multidimensional/Cubes.h"
 
 namespace tovi::test {

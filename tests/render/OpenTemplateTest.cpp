@@ -1,5 +1,5 @@
 // OpenTemplate opens a template with the texts that a user gives as values, or explains what is wrong with them.
-#include "platform/pelmora/texts/OpenTemplate.h"
+#include "platform/toolkit/texts/OpenTemplate.h"
 
 #include <cpl_conv.h>
 #include <gdal.h>
@@ -16,9 +16,9 @@
 
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/pelmora/texts/UserErrors.h"
-#include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/python/PythonModules.h"
+#include "platform/toolkit/texts/UserErrors.h"
+#include "platform/toolkit/writing/CubeWriter.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 

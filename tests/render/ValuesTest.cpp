@@ -1,7 +1,7 @@
 // Converts texts of the command line to values, also to types that no function uses yet.
 #include "platform/host/geometry/Geometry.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/texts/ValuesOfTexts.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/texts/ValuesOfTexts.h"
 #include "tests/Support.h"
 
 namespace tovi::texts {

@@ -9,10 +9,10 @@
 #include "platform/host/documents/Base64.h"
 #include "platform/host/documents/NameIndex.h"
 #include "platform/host/documents/TypeNames.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 
 #include "platform/host/documents/Json.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 

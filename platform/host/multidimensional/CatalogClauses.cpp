@@ -1,12 +1,12 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/tables/Table.h"
+#include "platform/names/Names.h"
+#include "platform/query/WhereClause.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

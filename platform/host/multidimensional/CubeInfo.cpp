@@ -3,7 +3,7 @@
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/ObjectStreams.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/tables/Dates.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/NamedTime.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

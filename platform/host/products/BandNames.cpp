@@ -1,6 +1,6 @@
 #include "platform/host/products/BandNames.h"
 
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 TextView FindClassOrFlagBand(TextView name) {

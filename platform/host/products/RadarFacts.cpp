@@ -4,7 +4,7 @@
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/products/Sentinel1Noise.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 

@@ -5,9 +5,9 @@
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

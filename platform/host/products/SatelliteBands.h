@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 

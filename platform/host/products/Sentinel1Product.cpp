@@ -6,8 +6,8 @@
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/products/Sentinel1Noise.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/FileNames.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #include <variant>
 
 #include "platform/host/documents/KeyValues.h"
-#include "platform/vorlish/BandMeaning.h"
+#include "platform/names/BandMeaning.h"
 
 namespace tovi {
 namespace {

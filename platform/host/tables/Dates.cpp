@@ -1,8 +1,8 @@
 #include "platform/host/tables/Dates.h"
 
 #include "platform/host/tables/Numbers.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/NamedTime.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 

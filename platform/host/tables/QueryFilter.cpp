@@ -1,6 +1,6 @@
 #include "platform/host/tables/QueryFilter.h"
 
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 
 namespace tovi {
 

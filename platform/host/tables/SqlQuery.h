@@ -1,8 +1,8 @@
 // Evaluates where clauses.
 #pragma once
 
-#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/tables/Fields.h"
+#include "platform/query/WhereClause.h"
 
 namespace tovi {
 

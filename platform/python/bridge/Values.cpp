@@ -1,6 +1,6 @@
 #include "platform/python/bridge/Values.h"
 
-#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/toolkit/arguments/Arguments.h"
 
 namespace tovi::python {
 namespace {

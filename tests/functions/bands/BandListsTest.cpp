@@ -1,5 +1,5 @@
 // Functions with a text argument that lists bands.
-#include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {

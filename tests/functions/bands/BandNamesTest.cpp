@@ -1,5 +1,5 @@
 // Finds red, near infrared and other bands if only their names are known.
-#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/toolkit/kernels/BandMatching.h"
 #include "tests/functions/bands/Bands.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -1,7 +1,7 @@
 // Rasters whose bands have names and wavelengths, and other helpers for tests of band functions.
 #pragma once
 
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -3,8 +3,8 @@
 #include "functions/bands/LinearPixelTransformFunctionArguments.h"
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/kernels/Continuum.h"
-#include "platform/vorlish/BandMeaning.h"
+#include "platform/names/BandMeaning.h"
+#include "platform/toolkit/kernels/Continuum.h"
 #include "tests/functions/bands/Bands.h"
 #include "tests/functions/display/OneRow.h"
 

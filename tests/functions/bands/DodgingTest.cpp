@@ -1,5 +1,5 @@
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/kernels/DodgingEngine.h"
+#include "platform/toolkit/kernels/DodgingEngine.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -1,7 +1,7 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
-#include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/toolkit/arguments/Chain.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/kernels/Wavelengths.h"
 #include "tests/Folders.h"
 #include "tests/functions/bands/Bands.h"
 

@@ -1,4 +1,4 @@
-#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/toolkit/catalogs/SimpleCollectionFunction.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {

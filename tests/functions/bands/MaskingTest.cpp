@@ -1,6 +1,6 @@
 // Functions that turn pixels into NoData, and do not change the others.
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/functions/bands/Bands.h"
 #include "tests/functions/display/OneRow.h"
 

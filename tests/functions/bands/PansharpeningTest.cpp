@@ -1,5 +1,5 @@
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/toolkit/binding/RasterFunction.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"

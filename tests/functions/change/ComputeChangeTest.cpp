@@ -5,7 +5,7 @@
 #include "platform/host/products/ProductFacts.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/AttributeTables.h"
 #include "tests/functions/bands/Bands.h"
 

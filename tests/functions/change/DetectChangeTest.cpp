@@ -1,6 +1,6 @@
 #include "functions/change/DetectChangeFunctionArguments.h"
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -1,4 +1,4 @@
-#include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
 #include "tests/functions/bands/Bands.h"
 #include "tests/functions/mosaic/Catalogs.h"
 

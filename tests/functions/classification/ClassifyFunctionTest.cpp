@@ -1,8 +1,8 @@
 // Classifiers with definitions that are written by hand. tests/render/classification.py tests trained ones.
 #include "platform/host/documents/Json.h"
-#include "platform/pelmora/kernels/ClassifierDefinition.h"
+#include "platform/names/Names.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/Names.h"
+#include "platform/toolkit/kernels/ClassifierDefinition.h"
 #include "tests/AttributeTables.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"

@@ -1,5 +1,5 @@
 #include "platform/host/documents/Array.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Support.h"
 #include "tests/functions/classification/TrainedTrees.h"
 

@@ -4,8 +4,8 @@
 #include "functions/display/ColormapFunctionArguments.h"
 #include "platform/host/colour/RampJson.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

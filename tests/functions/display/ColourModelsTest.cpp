@@ -1,7 +1,7 @@
 // Conversions of images to hue, saturation and value, to packed colours, and to palettes.
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/kernels/ColormapGenerator.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/kernels/ColormapGenerator.h"
 #include "tests/Support.h"
 #include "tests/VersionedStream.h"
 

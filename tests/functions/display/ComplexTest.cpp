@@ -1,6 +1,6 @@
 #include <numbers>
 
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -1,5 +1,5 @@
 #include "functions/display/ConstantFunctionArguments.h"
-#include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/toolkit/arguments/RasterInfoValues.h"
 #include "tests/functions/display/OneRow.h"
 
 namespace tovi::test::one_row {

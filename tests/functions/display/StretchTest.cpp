@@ -1,6 +1,6 @@
 // Expected values are computed by hand; tests/render/stretch.py compares with GDAL and numpy.
 #include "functions/display/StretchFunctionArguments.h"
-#include "platform/vorlish/BandMeaning.h"
+#include "platform/names/BandMeaning.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"

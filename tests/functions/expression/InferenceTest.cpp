@@ -4,8 +4,8 @@
 
 #include "functions/expression/DeepLearningModelManager.h"
 #include "functions/expression/InferenceFunctionHelper.h"
-#include "platform/clepsor/PortalHelper.h"
 #include "platform/host/gdal/DataStores.h"
+#include "platform/portals/PortalHelper.h"
 #include "platform/python/PythonModules.h"
 #include "tests/Folders.h"
 #include "tests/Web.h"

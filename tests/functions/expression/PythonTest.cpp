@@ -2,10 +2,10 @@
 
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/Folders.h"
 #include "tests/Support.h"
 

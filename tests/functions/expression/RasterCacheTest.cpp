@@ -1,7 +1,7 @@
 #include "functions/expression/RasterCacheFunctionArguments.h"
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/chains/TileCache.h"
+#include "platform/toolkit/chains/TileCache.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -1,8 +1,8 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/Compression.h"
-#include "platform/pelmora/arguments/Chain.h"
 #include "platform/runtime/Stream.h"
+#include "platform/toolkit/arguments/Chain.h"
 #include "tests/Folders.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -1,6 +1,6 @@
 // Rasters without a spatial reference combined with others that have one, heights above different levels, and cells of
 // different sizes.
-#include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
 #include "tests/functions/display/OneRow.h"
 #include "tests/functions/geometry/Grids.h"
 

@@ -1,7 +1,7 @@
 #include <sstream>
 
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

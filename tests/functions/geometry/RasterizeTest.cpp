@@ -3,8 +3,8 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,9 +1,9 @@
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/pelmora/catalogs/TriangulatedSurface.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
+#include "platform/toolkit/catalogs/TriangulatedSurface.h"
 #include "tests/Folders.h"
 #include "tests/functions/interpolation/Points.h"
 

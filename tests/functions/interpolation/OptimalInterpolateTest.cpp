@@ -1,5 +1,5 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
-#include "platform/pelmora/binding/RasterizingFunction.h"
+#include "platform/toolkit/binding/RasterizingFunction.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 #include "tests/functions/interpolation/Points.h"

@@ -1,7 +1,7 @@
 #include "functions/interpolation/QuadraticFit.h"
 #include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {

@@ -3,7 +3,7 @@
 #include "platform/host/documents/Json.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 #include "tests/Layers.h"
 #include "tests/Support.h"

@@ -5,8 +5,8 @@
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/kernels/CommonGrid.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/toolkit/kernels/CommonGrid.h"
 #include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {

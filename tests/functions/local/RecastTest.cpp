@@ -1,4 +1,4 @@
-#include "platform/pelmora/arguments/Template.h"
+#include "platform/toolkit/arguments/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -3,7 +3,7 @@
 
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/arguments/RasterFieldValue.h"
+#include "platform/toolkit/arguments/RasterFieldValue.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

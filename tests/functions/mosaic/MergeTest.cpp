@@ -1,6 +1,6 @@
 // The merge function joins the features of all items of a catalog.
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/toolkit/catalogs/Vectorization.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {

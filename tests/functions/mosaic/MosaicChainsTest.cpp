@@ -1,8 +1,8 @@
 // A mosaic must have the same pixels below any other function, and in any window.
 #include <random>
 
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 #include "tests/Folders.h"
 #include "tests/functions/mosaic/Catalogs.h"
 

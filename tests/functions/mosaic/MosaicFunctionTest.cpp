@@ -4,9 +4,9 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
-#include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/toolkit/arguments/Template.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 #include "tests/functions/display/OneRow.h"
 #include "tests/functions/mosaic/Catalogs.h"
 

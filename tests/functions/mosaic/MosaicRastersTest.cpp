@@ -3,10 +3,10 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
+#include "platform/names/BandMeaning.h"
+#include "platform/names/Names.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Files.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 

@@ -1,6 +1,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/catalogs/MosaicLODInfos.h"
+#include "platform/toolkit/catalogs/MosaicLODInfos.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <random>
 
-#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/toolkit/catalogs/MosaicFunction.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {

@@ -1,5 +1,5 @@
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "platform/toolkit/chains/FunctionDatasetFiles.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {

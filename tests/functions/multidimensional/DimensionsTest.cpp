@@ -1,6 +1,6 @@
 // Functions that work along a dimension.
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 #include "tests/functions/mosaic/Catalogs.h"

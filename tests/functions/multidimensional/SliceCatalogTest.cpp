@@ -1,8 +1,8 @@
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/toolkit/arguments/Opening.h"
+#include "platform/toolkit/catalogs/ImageCatalog.h"
+#include "platform/toolkit/catalogs/MultidimensionalRasterFunction.h"
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {

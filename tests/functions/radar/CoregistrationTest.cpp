@@ -4,9 +4,9 @@
 
 #include "functions/radar/SampleInterpolation.h"
 #include "platform/host/products/SARTexts.h"
-#include "platform/sondrel/RadarUtil.h"
-#include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SARVectorList.h"
+#include "platform/radar/RadarUtil.h"
+#include "platform/radar/S1Bursts.h"
+#include "platform/radar/SARVectorList.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/RadarProducts.h"

@@ -1,4 +1,4 @@
-#include "platform/sondrel/S1Bursts.h"
+#include "platform/radar/S1Bursts.h"
 #include "tests/Cubes.h"
 #include "tests/functions/radar/Products.h"
 

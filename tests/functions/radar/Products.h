@@ -1,8 +1,8 @@
 // Small images with the metadata of radar products.
 #pragma once
 
-#include "platform/sondrel/SARProperties.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
+#include "platform/radar/SARProperties.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -2,9 +2,9 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/sondrel/RadarUtil.h"
-#include "platform/sondrel/SARUtilCoordSys.h"
-#include "platform/sondrel/SensorModelXform.h"
+#include "platform/radar/RadarUtil.h"
+#include "platform/radar/SARUtilCoordSys.h"
+#include "platform/radar/SensorModelXform.h"
 #include "tests/RadarProducts.h"
 #include "tests/functions/radar/Products.h"
 

@@ -1,6 +1,6 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/sondrel/S1Bursts.h"
+#include "platform/radar/S1Bursts.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {

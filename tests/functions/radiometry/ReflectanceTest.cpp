@@ -1,7 +1,7 @@
 // Reflectance from the values of satellite images.
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/vorlish/BandMeaning.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/BandMeaning.h"
+#include "platform/names/Names.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {

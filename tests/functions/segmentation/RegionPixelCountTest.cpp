@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "functions/segmentation/RegionPixelCountFunctionArguments.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

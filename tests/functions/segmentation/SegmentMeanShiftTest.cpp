@@ -1,7 +1,7 @@
 #include <set>
 
 #include "functions/segmentation/SegmentMeanShiftFunctionArguments.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

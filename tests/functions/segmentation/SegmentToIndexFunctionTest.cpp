@@ -1,7 +1,7 @@
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -4,7 +4,7 @@
 #include "platform/host/documents/Json.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/bands/Bands.h"
 

@@ -1,6 +1,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/arguments/Opening.h"
+#include "platform/toolkit/arguments/Opening.h"
 #include "tests/Folders.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -1,4 +1,4 @@
-#include "platform/pelmora/kernels/KernelFilter.h"
+#include "platform/toolkit/kernels/KernelFilter.h"
 #include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {

@@ -1,4 +1,4 @@
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,5 +1,5 @@
 #include "functions/trend/RasterCorrelationFunctionArguments.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 
 namespace tovi::test {

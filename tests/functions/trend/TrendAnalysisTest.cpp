@@ -1,5 +1,5 @@
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/vorlish/Names.h"
+#include "platform/names/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/OneRow.h"
 
