@@ -13,14 +13,15 @@ namespace tovi {
 // memory allows.
 class ComputedTiles {
  public:
+  // Computes the tile whose first pixel is at (column, row) of the reader's grid.
   using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
 
   // Fills the block that begins at (column, row) of the reader's grid. Pixels outside the grid are invalid. Readers
   // that need the same tiles share the work.
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
-  // The same for tiles with series of `seriesLength` values, of which the block gets some slices. Missing values get
-  // the NoData value of `requested`.
+  // The same for tiles with all slices of a variable, which `reader` selects. The block gets some of them; missing ones
+  // have the NoData value of `requested`, the caller's own view.
   HRESULT ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                      std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& requested,
                      PixelBlock& out, Compute compute) const;

@@ -55,7 +55,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
   String oldPath = To<String>(PropertyOf(chain.properties, itemPathProperty));
   if (oldPath.empty()) return;
   if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(oldPath)))
-    oldPath = String(FolderOf(oldPath));  // without the name of the template
+    oldPath = String(FolderOf(oldPath));  // the path ended with the name of a template
   const auto updateFolder = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
     const ComPtr<IWorkspaceName> workspace = CallGetter(name, &IDatasetName::get_WorkspaceName);
@@ -177,7 +177,8 @@ HRESULT DatasetFile::Open(const String& path) {
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
   const auto name = Make<FunctionRasterDatasetName>();
   name->PutCompleteName(path);
-  // A file that fails to open is not changed. If only its data are missing, they can be given other paths.
+  // Temporary until everything is read, so that a file that fails to open is not changed. A host can then give missing
+  // data other paths. Sidecar files of products (zfrx) stay temporary, because the product saves them.
   m_dataset.ReleaseChain();
   SetTemporaryPath(path);
   const HRESULT result =

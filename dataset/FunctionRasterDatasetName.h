@@ -110,7 +110,7 @@ class FunctionRasterDatasetName final
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Extended::Find(wanted); }
-  String FileWithSubsets() const override;
+  String FileWithSubsets() const override;  // of the product whose items the names list; empty for a single raster
 
  private:
   static constexpr std::int32_t firstDocumentVersion = 4;

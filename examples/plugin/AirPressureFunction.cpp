@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-struct Args : ArgumentsInterface {
+struct Args : ArgumentsInterface {  // ARGUMENT also declares a getter and a setter, as in ApplyMaskFunction.cpp
   ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .help = u"Heights above the sea, in metres.")
   ARGUMENT_WITHOUT_ACCESSORS(double, SeaLevelPressure, .fallback = 1013.25, .help = u"In hectopascals.")
 };

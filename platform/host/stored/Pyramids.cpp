@@ -57,7 +57,7 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
                                                  0, nullptr, ContinueUnlessCancelled, nullptr);
     dataset.reset();
     if (built != CE_None || HasGdalError()) return ChainGdalError(path);
-    fs::remove(fs::path(link) += ".aux.xml");  // a copy for GDAL, which must not replace the original
+    fs::remove(fs::path(link) += ".aux.xml");  // the copy that `Link` has made for GDAL
     staging.Deliver();
     return S_OK;
   });
