@@ -221,8 +221,10 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   if (first == m_inputs.end()) {
     const SliceCoordinate coordinate = CoordinateOf(*m_inputs.front().raster, Args::Dimension(binding));
     if (!coordinate.dimension && !Args::Dimension(binding).empty())
-      return binding.Refuse(Args::Dimension, E_INVALIDARG,
-                            u"The rasters have no dimensions. RasterCollection joins dated files to a series.");
+      return binding.Refuse(
+          Args::Dimension, E_INVALIDARG,
+          FormatString(u"The rasters have no dimension %s. RasterCollection joins dated files to a series.",
+                       Args::Dimension(binding)));
     if (coordinate.dimension && returnsValues) {
       m_dimension = coordinate.dimension->name;
       ReturnValuesOf(*coordinate.dimension);

@@ -48,6 +48,8 @@ using NamedRasters = std::map<String, const Raster*>;
 // Returns a warning about A < B < C, about a number in a logical operation, as in A ^ 2, and about a raster that is
 // compared with its own NoData value, which no valid pixel has. Otherwise empty.
 String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
+  String plain = expression;
+  std::erase(plain, u' ');
   std::vector<Token> postfix;
   String errorText;
   if (Failed(ToPostfix(expression, names, postfix, errorText))) return {};
@@ -55,7 +57,9 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
     if (!postfix[i].operation) continue;
     const TextView operation = postfix[i].operation->text;
     const OperatorToken* const left = postfix[i - 1].operation ? nullptr : postfix[i - 2].operation;
-    if ((operation[0] == u'<' || operation[0] == u'>') && left && left->precedence == postfix[i].operation->precedence)
+    if ((operation[0] == u'<' || operation[0] == u'>') && left &&
+        left->precedence == postfix[i].operation->precedence &&
+        plain.find(u")" + String(operation)) == String::npos)  // unlike (A < B) > 0
       return u"A < B < C compares 0 or 1 with C. Write (A < B) & (B < C).";
     if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
       return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);

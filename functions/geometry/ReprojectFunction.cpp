@@ -165,7 +165,7 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                             : binding.Refuse(Args::SpatialReference, result,
                                              u"The raster is infinite in this spatial reference. Clip it first.");
   }
-  RETURN_IF_FAILED(CheckCells(binding, Args::XCellsize, extent, out));
+  if (!derivesCell) RETURN_IF_FAILED(CheckCells(binding, Args::XCellsize, extent, out));
 
   // Moves the lower left corner to the nearest cell corner of the grid that XOrigin and YOrigin define.
   const bool hasOrigin = Args::XOrigin.IsGiven(binding) && Args::YOrigin.IsGiven(binding);

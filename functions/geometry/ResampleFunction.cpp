@@ -57,13 +57,14 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   Grid grid = m_inputGrid;
   if (outputCell.x > 0 && Failed(CutIntoCells(m_inputGrid.extent, outputCell, grid.reference, rounding, grid)))
     return binding.Refuse(Args::OutputCellsize, E_CELL_SIZE, tooManyCells);
-  RETURN_IF_FAILED(CheckCells(binding, Args::OutputCellsize, m_inputGrid.extent, grid));
 
   m_method = Args::ResamplingType(binding);
   // If the cells to aggregate are not the stored ones, for example in another projection, the raster resamples to them
   // with the same method. Directions cannot be averaged, and cells of a given size take the nearest stored value.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
   const auto method = static_cast<rstResamplingTypes>(m_method);
+  if (!IsAggregate(m_method) && !TakesAllCells(method))
+    RETURN_IF_FAILED(CheckCells(binding, Args::OutputCellsize, m_inputGrid.extent, grid));
   if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : method);
   else m_input.raster->put_ResampleMethod(method);  // an unknown method changes nothing
   view.overviewThreshold = OverviewThreshold(binding);

@@ -265,8 +265,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       requestedExtent && area && !Args::Extent.IsGiven(binding) && FindBounds(area, reference, bounds) == S_OK)
     requestedExtent = MakeEnvelope(bounds, reference);
   const ComPtr<ISpatialReference> stated = area ? ReferenceOf(area) : ReferenceOf(requestedExtent);
-  String hint = stated || IsGeographic(reference) ? u"Write XMIN YMIN XMAX YMAX; longitudes are X."
-                                                  : u"Add EPSG:4326 if it is in degrees.";
+  String hint = IsGeographic(stated ? stated : reference) ? u"Write XMIN YMIN XMAX YMAX; longitudes are X."
+                : stated                                  ? u"Write XMIN YMIN XMAX YMAX."
+                                                          : u"Add EPSG:4326 if it is in degrees.";
   if (IsValidSpatialReference(stated) && !IsValidSpatialReference(reference)) {
     hint = DescribeMissingReference(*m_input.raster, u"so that of the area is assumed");
     binding.Warn(hint);
