@@ -122,6 +122,8 @@ HRESULT FunctionRasterDataset::Rebind() {
   std::list<PreparedBind> prepared;
   PrepareBind(PreparedBind::Forgetting::None, prepared);
   const EditScope edit(m_mayBeRead.exchange(true));
+  m_hostOptions |= HostOptions::Current();
+  const HostOptions host(m_hostOptions);
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
     // A dataset that was just created as the input of another one cannot be in any chain yet, so it cannot read itself.

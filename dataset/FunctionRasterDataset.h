@@ -246,6 +246,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::shared_ptr<const void> m_reservation;  // keeps other datasets from binding the function
   ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
+  int m_hostOptions = 0;  // HostOptions of all Binds
   rstPixelType m_typeRequestedByHost = rstUnknown;
   rstPixelType m_computedType = rstUnknown;     // of the function's pixels; unknown if it uses the reader's type
   bool m_givesFractionsToFloatReaders = false;  // although the dataset's pixel type is an integer

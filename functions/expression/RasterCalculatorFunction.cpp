@@ -48,18 +48,21 @@ using NamedRasters = std::map<String, const Raster*>;
 // Returns a warning about A < B < C, about a number in a logical operation, as in A ^ 2, and about a raster that is
 // compared with its own NoData value, which no valid pixel has. Otherwise empty.
 String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
-  String plain = expression;
-  std::erase(plain, u' ');
+  const String written = expression;
   std::vector<Token> postfix;
   String errorText;
   if (Failed(ToPostfix(expression, names, postfix, errorText))) return {};
+  const auto areInSameBrackets = [&](const Token& one, const Token& next) {
+    const TextView between = TextView(written).substr(one.place, next.place - one.place);
+    return std::ranges::count(between, u'(') == std::ranges::count(between, u')');
+  };
   for (std::size_t i = 2; i < postfix.size(); ++i) {
     if (!postfix[i].operation) continue;
     const TextView operation = postfix[i].operation->text;
     const OperatorToken* const left = postfix[i - 1].operation ? nullptr : postfix[i - 2].operation;
     if ((operation[0] == u'<' || operation[0] == u'>') && left &&
         left->precedence == postfix[i].operation->precedence &&
-        plain.find(u")" + String(operation)) == String::npos)  // unlike (A < B) > 0
+        areInSameBrackets(postfix[i - 2], postfix[i]))  // unlike (A < B) > 0
       return u"A < B < C compares 0 or 1 with C. Write (A < B) & (B < C).";
     if ((operation == u"^" || operation == u"&" || operation == u"|") && IsNumber(postfix[i - 1].text))
       return FormatString(u"%s is logical. A ** 2 is the square of A, and TransposeBits selects bits.", operation);

@@ -44,6 +44,7 @@ struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = false;  // unlike those of the parent
   ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .help = u"The lowest height of the ground, in metres. Lower heights are raised to it.")
   ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .helpOmitsDefault = true,

@@ -185,8 +185,9 @@ double ExtremeOf(ITable& table, const char16_t* name, Extreme which) {
 HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
   return WhenBound([&](const MergeFunction& bound) {
     if (start) *start = ExtremeOf(*bound.Items(), u"StartTime", Extreme::Lowest);
-    if (end) *end = ExtremeOf(*bound.Items(), u"EndTime", Extreme::Highest);
-    if (end && *end == 0) *end = ExtremeOf(*bound.Items(), u"StartTime", Extreme::Highest);
+    if (end)  // some items, or all, may have no end
+      *end = std::max(ExtremeOf(*bound.Items(), u"EndTime", Extreme::Highest),
+                      ExtremeOf(*bound.Items(), u"StartTime", Extreme::Highest));
     return S_OK;
   });
 }

@@ -44,6 +44,7 @@ struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
 };
 struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = false;  // unlike those of the parent
   ARGUMENT_SETTER_FIRST(
       double, CellSizeTolerance, .fallback = 0.8,
       .help =

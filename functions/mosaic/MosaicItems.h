@@ -59,6 +59,7 @@ class MosaicItems {
   // Returns the raster with the mosaic's number of bands, and with its opacity in the mosaic's opacity band.
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
   // Sets the raster whose packing (scale and offset) all items get, and its NoData value if they have none.
+  int OptionsOfHost() const { return m_hostOptions; }
   void PutPackingModel(ComPtr<Raster> model) { m_packingModel = std::move(model); }
   // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, unless it is rstUnknown.
   void PutPixelType(rstPixelType type) { m_pixelTypeOfMosaic = type; }

@@ -226,12 +226,13 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const Variant source = ItemSource(*bound.Catalog(), *row, ItemFields(*row->TableFields(), Current()).raster);
+    const HostOptions host(bound.Source().items->OptionsOfHost());
     ComPtr<Raster> item;
     if (Failed(OpenRaster(source, item))) return bound.Source().items->ReportFailure(row->identifier);
     item = item->Copy();
     ComPtr<IGeometry> footprint;
-    if (Current().clipsToFootprint && Succeeded(row->get_ShapeCopy(&footprint)) && footprint)
-      item->view.filter = std::make_shared<FootprintFilter>(footprint);
+    if (Current().clipsToFootprint) RETURN_IF_FAILED(row->get_ShapeCopy(&footprint));
+    if (footprint) item->view.filter = std::make_shared<FootprintFilter>(footprint);
     return CopyToOut(item, out);
   });
 }

@@ -5,6 +5,7 @@
 
 #include <unordered_set>
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Items.h"
@@ -145,6 +146,10 @@ DatasetContents ContentsOf(const fs::path& path) {
 }
 
 const String* FindSameFile(const fs::path& file, std::span<const String> files) {
+  if (IsInMemory(file)) {
+    const auto found = std::ranges::find(files, file, [](const String& each) { return fs::path(ToFileName(each)); });
+    return found == files.end() ? nullptr : &*found;
+  }
   struct stat wanted {
   }, other{};
   if (stat(file.c_str(), &wanted) != 0) return nullptr;

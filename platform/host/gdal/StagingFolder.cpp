@@ -403,6 +403,9 @@ void StagingFolder::MoveFiles() {
 
 void StagingFolder::Deliver() {
   if (IsInMemory(m_target)) {
+    if (VSIStatBufL state; VSIStatL(File().c_str(), &state) != 0)
+      throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
+    if (IsCancelled()) throw ResultError(E_CANCELLED);
     GDALDriver::QuietDelete(m_target.c_str());  // with its side files
     const CPLStringList names(VSIReadDir(m_folder->Files().c_str()));
     for (int i = 0; i < names.size(); ++i)

@@ -323,12 +323,17 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
       continue;
     }
     if (entry.values.empty()) continue;
+    // A value that both list only matches itself, although others may overlap it.
+    const auto isIn = [](const std::vector<DimensionValue>& values, const DimensionValue& value) {
+      return std::ranges::any_of(values, [&](const DimensionValue& other) { return other.IsAt(value); });
+    };
+    std::vector<DimensionValue> others = entry.values;
+    std::erase_if(others, [&](const DimensionValue& value) { return isIn(shared->values, value); });
     std::vector<DimensionValue> common;
     for (const DimensionValue& value1 : shared->values) {
-      const auto isSame = [&](const DimensionValue& other) { return value1.IsAt(other); };
-      const bool isListed = std::ranges::any_of(entry.values, isSame);  // then others that overlap do not count
-      for (const DimensionValue& value2 : entry.values)
-        if (DimensionValue value{}; (!isListed || isSame(value2)) && Intersect(value1, value2, value) &&
+      const bool isListed = isIn(entry.values, value1);
+      for (const DimensionValue& value2 : isListed ? entry.values : others)
+        if (DimensionValue value{}; (!isListed || value1.IsAt(value2)) && Intersect(value1, value2, value) &&
                                     std::ranges::find(common, value) == common.end())
           common.push_back(value);
     }

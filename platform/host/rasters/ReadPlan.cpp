@@ -78,7 +78,7 @@ bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
   return std::ranges::any_of(view.bands, [&](const BandOf& band) {
     if (band.dataset.Get() != &dataset) return false;
     const Quantity& quantity = view.QuantityOf(band);
-    const bool areCodes = RefusesMeans(view, band) && view.HoldsCodes(band);
+    const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || ShowsUndeclaredClasses(view, band);
     const bool takesMeans = view.resampling != rstNearest && !view.readerNeedsCodes;
     return (areCodes && quantity.dependsOnNeighbours) ||
            ((!areCodes || quantity.isComputedAfterResampling) && (takesMeans || !dataset.About().overviews.empty()));

@@ -188,7 +188,8 @@ static bool NeedsDouble(const BandOf& band) {
 }
 
 void DescribedOutput::LimitPrecision(std::span<const ComPtr<Raster>> inputs) const {
-  if (MayChooseType() && PixelType() == rstF64 && !AnyBand(inputs, NeedsDouble))
+  const bool isWidened = m_typeBeforeWidening.type != rstUnknown;  // then files get the type that holds all results
+  if (!isWidened && MayChooseType() && PixelType() == rstF64 && !AnyBand(inputs, NeedsDouble))
     m_typeBeforeWidening = {rstF32, TypeLimitation::Range};
 }
 

@@ -56,8 +56,9 @@ static String FormatForUsers(std::vector<ErrorStep> steps) {
   for (std::size_t i = steps.size() - 1; i-- > 0;) {
     ErrorStep step = steps[i];
     if (!OnlyPassesOn(step, steps[i + 1])) {
-      // Without an argument, a repeated code only means that a function fails if its input does.
-      const bool isRepeated = step.code == steps[i + 1].code && step.argument.empty();
+      // Without an argument or a file, a repeated code only means that a function fails if its input does.
+      const bool namesFile = step.context.find(u'/') != String::npos;
+      const bool isRepeated = step.code == steps[i + 1].code && step.argument.empty() && !namesFile;
       if (!isRepeated && step.Text() != steps[i + 1].Text()) shown += u"\n" + step.Text();
       continue;
     }

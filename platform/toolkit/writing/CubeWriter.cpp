@@ -510,7 +510,8 @@ class CubeWriter {
   Array FindCoordinates(const std::string& type, std::vector<double>& centres, double step) const {
     constexpr double tolerance = 0.01;  // in cells
     const auto areSame = [&](double a, double b) { return std::fabs(a - b) <= tolerance * std::fabs(step); };
-    for (const String& path : m_inputFiles) {
+    constexpr std::size_t mostFiles = 20;  // a long series has the same cells in all files
+    for (const String& path : m_inputFiles.first(std::min(m_inputFiles.size(), mostFiles))) {
       const GDALDatasetUniquePtr file(
           IsCubeFormat(path) ? GDALDataset::Open(ToUtf8(path).c_str(), GDAL_OF_MULTIDIM_RASTER) : nullptr);
       for (const Dimension& dimension : file ? file->GetRootGroup()->GetDimensions() : std::vector<Dimension>()) {

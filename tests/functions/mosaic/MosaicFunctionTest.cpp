@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "functions/mosaic/MosaicFunctionArguments.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
@@ -741,6 +742,11 @@ TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
                 u"OrderField");
   expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight < 0"}}, u"WhereClause: No row");
   expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"WhereClause");
+}
+
+TEST(MosaicArgumentsTest, OnlyTheLaterOnesAcceptCatalogFields) {
+  EXPECT_FALSE(IMosaicFunctionArguments::Boundary.acceptsCatalogFields);
+  EXPECT_TRUE(IMosaicFunctionArguments2::CellSizeTolerance.acceptsCatalogFields);
 }
 
 }  // namespace
