@@ -61,7 +61,8 @@ def images(ratio, valid=None):
     colour = shrink(scene, ratio).round()
     pan = (2 * np.tensordot(WEIGHTS, scene, 1) + 50).round()
     words = [f"MSImage={write('colour.tif', colour.astype('u2'), valid, **placed(1))}",
-             f"PanImage={write('pan.tif', pan.astype('u2'), **placed(ratio))}"]
+             f"PanImage={write('pan.tif', pan.astype('u2'), **placed(ratio))}",
+             "--resampling", "Bilinear"]  # random pixels look like counts, which are not interpolated
     return colour, pan, words
 
 

@@ -3,6 +3,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/PixelKey.h"
+#include "platform/host/rasters/PixelPattern.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 
@@ -68,7 +69,8 @@ std::optional<NativeWindow> FindCells(const RasterView& view, const BasicRasterD
 
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
-  return view.readerNeedsCodes || (view.HoldsCodes(band) && !view.averagesCodes) || ShowsUndeclaredClasses(view, band);
+  return view.readerNeedsCodes || (view.isCompared && view.hasDefaultResampling) ||
+         (view.HoldsCodes(band) && !view.averagesCodes) || WouldLoseMeaning(view, band);
 }
 
 // Whether a pixel of the view depends on several cells of the dataset. Stored codes keep the value of the nearest cell,
@@ -78,7 +80,7 @@ bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
   return std::ranges::any_of(view.bands, [&](const BandOf& band) {
     if (band.dataset.Get() != &dataset) return false;
     const Quantity& quantity = view.QuantityOf(band);
-    const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || ShowsUndeclaredClasses(view, band);
+    const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || WouldLoseMeaning(view, band);
     const bool takesMeans = view.resampling != rstNearest && !view.readerNeedsCodes;
     return (areCodes && quantity.dependsOnNeighbours) ||
            ((!areCodes || quantity.isComputedAfterResampling) && (takesMeans || !dataset.About().overviews.empty()));
@@ -150,11 +152,19 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
   return preferences;
 }
 
-bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band) {
-  Variant areClasses;
-  return view.hasDefaultResampling && !view.resamplingOfInputs && !view.avoidsMeansOfOverviews &&
-         band.dataset->GetBandProperty(c_name_LooksLikeClasses, band.index, &areClasses) == S_OK &&
-         To<bool>(areClasses);
+bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {
+  constexpr double clearlyLarger = 1.5;
+  if (!view.hasDefaultResampling || view.resamplingOfInputs || view.avoidsMeansOfOverviews) return false;
+  const auto hasLargerCells = [&] {
+    return Placement(view, band.dataset->About().native).CellsPerPixel() >= clearlyLarger;
+  };
+  switch (PatternOf(band)) {
+    case PixelPattern::Smooth: return false;
+    case PixelPattern::Scattered: return !hasLargerCells();
+    case PixelPattern::Mask: return !IsFloating(view.pixelType) || !hasLargerCells();
+    case PixelPattern::Classes: break;
+  }
+  return true;
 }
 
 rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {

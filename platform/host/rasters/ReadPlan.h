@@ -24,9 +24,9 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset);
 // Returns the preferences with which a function reads its inputs if it computes on the view's cells.
 ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRasterDataset& function);
 
-// Whether a file's undeclared values look like classes, and nobody has chosen a resampling method. A whole raster in a
-// single pixel is always a mean.
-bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band);
+// Whether means of the band's values have no meaning on the view's cells, going by the pixels of a file that declares
+// nothing. Not if somebody has chosen a resampling method, or if a single pixel covers the whole raster.
+bool WouldLoseMeaning(const RasterView& view, const BandOf& band);
 
 // Returns the method by which a band is resampled: that of the view, or nearest neighbour if the band's values must not
 // be averaged.

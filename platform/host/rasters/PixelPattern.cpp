@@ -1,4 +1,4 @@
-#include "platform/host/stored/UndeclaredClasses.h"
+#include "platform/host/rasters/PixelPattern.h"
 
 #include <ogr_spatialref.h>
 
@@ -28,16 +28,18 @@ bool IsUnitOfReference(const String& unit, ISpatialReference* reference) {
   return ofHeights && unit == FromUtf8(ofHeights);
 }
 
-// Neighbours of classes are equal far more often than any two pixels, and unequal neighbours differ as much as these.
-bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
+// Unequal neighbours differ less than any two pixels in images and heights, but as much as these in maps of classes. In
+// patches, neighbours are equal far more often than any two pixels.
+PixelPattern FindPattern(BasicRasterDataset& file, std::int32_t band) {
   constexpr int mostWindows = 16, enoughEdges = 1000, prime = 7919;
-  constexpr double leastOfClasses = 0.5;  // most maps of classes score 0.6 to 1, images and heights 0 to 0.3
+  constexpr double leastJumps = 0.65;     // images and heights have 0 to 0.5, and classes 0.75 to 1
+  constexpr double leastOfClasses = 0.3;  // images, heights and counts have 0 to 0.2, and maps of classes 0.4 to 1
   const ComPtr<Raster> raster = file.FullRaster()->WithBands({&band, 1});
   const RasterBandFacts facts = raster->FactsOf(0);
   const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits &&  // unlike "1" or "class number"
                        !IsUnitOfReference(facts.unit, raster->view.grid.reference);
   const bool hasColour = !facts.colour.empty() && facts.colour != u"Gray";
-  if (hasUnit || hasColour || facts.packing || facts.wavelength) return false;
+  if (hasUnit || hasColour || facts.packing || facts.wavelength) return PixelPattern::Smooth;
   const Grid& grid = raster->view.grid;
   const auto block = PixelBlock::Create(std::min(grid.columns, 512), std::min(grid.rows, 32), 1, rstF64);
   std::vector<double> pixels;
@@ -58,22 +60,31 @@ bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
   }
   ClearErrors();  // the caller that needs an unreadable pixel gets the error
   for (std::size_t i = 0; i < pixels.size(); ++i) {
-    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return false;
+    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return PixelPattern::Smooth;
     any.Add(pixels[i], pixels[i * prime % pixels.size()]);
   }
-  if (numbers.size() == 2 && IsInteger(file.About().pixelType)) return true;  // a mask, like scattered fires
+  // For equal pixels, these are NaN, and all comparisons false.
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
-  return patches * jumps > leastOfClasses;  // false for equal pixels, for which these are NaN
+  if (numbers.size() == 2) return numbers.contains(0) ? PixelPattern::Mask : PixelPattern::Classes;
+  if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
+  // The bands of an image must stay on each other.
+  return jumps > leastJumps && file.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
 }
 
 }  // namespace
 
-bool UndeclaredClasses::AreIn(BasicRasterDataset& file, std::int32_t band) {
+Variant PixelPatterns::Find(BasicRasterDataset& file, std::int32_t band) {
   const std::lock_guard lock(m_mutex);
-  const auto [found, isNew] = m_found.try_emplace(band);
-  if (isNew) found->second = IsReal(file.About().pixelType) && LookLikeClasses(file, band);
-  return found->second;
+  const auto [found, isNew] = m_found.try_emplace(band, PixelPattern::Smooth);
+  if (isNew && IsReal(file.About().pixelType)) found->second = FindPattern(file, band);
+  return Variant(static_cast<std::int32_t>(found->second));
+}
+
+PixelPattern PatternOf(const BandOf& band) {
+  Variant pattern;
+  const HRESULT found = band.dataset->GetBandProperty(c_name_PixelPattern, band.index, &pattern);
+  return found == S_OK ? static_cast<PixelPattern>(To<std::int32_t>(pattern)) : PixelPattern::Smooth;
 }
 
 }  // namespace tovi
