@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Functions written in Python return the same as their classes with numpy arrays, and only trusted ones run."""
+import ctypes
 import json
 import os
 import re
@@ -121,6 +122,9 @@ for extension in "geojson", "gpkg":
     file = ogr.Open(f"{FOLDER}/peaks.{extension}")
     peaks = [peak["Height"] for peak in file.GetLayer(0)]
     assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
+
+# A Python program can load the library, too.
+ctypes.CDLL(os.path.abspath(os.path.dirname(sys.argv[1])) + "/libquarnelpython.so")
 
 # What a class prints and logs is not lost, its processes end with the program, and lost fractions cause a warning.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:

@@ -78,7 +78,7 @@ void StartInterpreter() {
     // pybind11 initializes itself with its first module. This must not happen on a thread that Python does not know
     // yet.
     const PyGILState_STATE state = PyGILState_Ensure();
-    py::module_::import("quarnel");
+    AddLibraryModule();
     LoadNumpy();
     PyGILState_Release(state);
     if (!isOurInterpreter) return;

@@ -12,7 +12,8 @@ namespace tovi::python {
 namespace py = pybind11;
 
 void StartInterpreter();
-void DropClasses();  // of all functions, when the process ends
+void AddLibraryModule();  // what Python imports as `quarnel`
+void DropClasses();       // of all functions, when the process ends
 
 // Returns an object of guidance.py, which explains mistakes to the authors of classes.
 py::object Guidance(const char* name);

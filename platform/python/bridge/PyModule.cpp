@@ -14,16 +14,6 @@
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
-PYBIND11_EMBEDDED_MODULE(quarnel, module) {
-  using tovi::python::Block;
-  const auto refuse = [](Block&, const pybind11::object&) {
-    throw pybind11::type_error("Write into the arrays, as in output.pixels[0][:] = values.");
-  };
-  pybind11::class_<Block>(module, "PixelBlock")
-      .def_property("pixels", &Block::Pixels, refuse)
-      .def_property("masks", &Block::Masks, refuse);
-}
-
 namespace tovi::python {
 namespace {
 
@@ -253,6 +243,11 @@ class PyModule final : public Object<IPyModule> {
  public:
   ~PyModule() override {
     if (!m_module) return;
+    if (!Py_IsInitialized()) {  // the host has ended its interpreter
+      m_object.release();
+      m_module.release();
+      return;
+    }
     const py::gil_scoped_acquire lock;
     Drop();
   }
@@ -475,6 +470,18 @@ class PyModule final : public Object<IPyModule> {
 };
 
 }  // namespace
+
+void AddLibraryModule() {
+  static py::module_::module_def definition;
+  const py::module_ module = py::module_::create_extension_module("quarnel", /*doc=*/nullptr, &definition);
+  const auto refuse = [](Block&, const py::object&) {
+    throw py::type_error("Write into the arrays, as in output.pixels[0][:] = values.");
+  };
+  py::class_<Block>(module, "PixelBlock")
+      .def_property("pixels", &Block::Pixels, refuse)
+      .def_property("masks", &Block::Masks, refuse);
+  Modules()["quarnel"] = module;
+}
 
 void DropClasses() { PyModule::DropAll(); }
 
