@@ -120,6 +120,7 @@ TEST_F(Writing, AFileInMemoryIsReplacedByAWholeOne) {
     ASSERT_EQ(SaveRaster(*source->FullRaster(), path), S_OK) << ToUtf8(ErrorText());
     ComPtr<BasicRasterDataset> saved;
     ASSERT_EQ(OpenRasterDataset(path, saved), S_OK);
+    EXPECT_EQ(SaveRaster(*Apply("IdentityFunction", {{u"Raster", path}}), path), E_FAIL) << "replaces its own input";
     EXPECT_TRUE(Read(saved->FullRaster()) == source->All(0)) << ToUtf8(path) << " " << value;
   };
   for (const char16_t* path : {u"/vsimem/tile.png", u"/vsimem/tile.tif", u"/vsimem/tile.img"}) {

@@ -231,6 +231,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
   // Replacing a file only needs write access to its folder. But users who write-protect a file want to keep it.
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
+  if (IsInMemory(m_target)) CheckProtected(m_target);  // OwnFilesOfDataset only knows the disk
   if (!m_protectedFiles.empty())
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_sideFilesOfLink})
       for (const fs::path& file : files) CheckProtected(file);

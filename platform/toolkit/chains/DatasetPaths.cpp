@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/runtime/Digest.h"
@@ -28,7 +29,10 @@ class PathCollector final : public Places {
     if (m_seen.insert(path).second) paths.push_back(path);
     return {};
   }
-  void NoteRemoteData(const String&) override { hasOtherData = true; }
+  void NoteRemoteData(const String& path) override {
+    hasOtherData = true;
+    if (IsInMemory(ToFileName(path))) Note(path);
+  }
   String Find(const String& path, const String&) override { return path; }
 
  private:
@@ -189,7 +193,8 @@ std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
   AddPathsOfChains(paths);
   for (const String& path : paths) {
     if (IsFolder(path)) files.push_back(path);
-    std::ranges::move(AllFilesOf(path, nameParts), std::back_inserter(files));
+    const bool isOnDisk = !IsInMemory(ToFileName(path));
+    std::ranges::move(isOnDisk ? AllFilesOf(path, nameParts) : QueryFileList(path), std::back_inserter(files));
   }
   std::ranges::move(FilesOfCatalogs(std::move(paths), target), std::back_inserter(files));
   return files;
