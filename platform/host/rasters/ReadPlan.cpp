@@ -73,17 +73,18 @@ bool RefusesMeans(const RasterView& view, const BandOf& band) {
          (view.HoldsCodes(band) && !view.averagesCodes) || WouldLoseMeaning(view, band);
 }
 
-// Whether a pixel of the view depends on several cells of the dataset. Stored codes keep the value of the nearest cell,
-// and so do measurements that are not averaged, unless there are overviews, which contain means. Codes that are
-// computed from a window, like the direction of a slope, depend on all cells in it.
+// Whether a pixel of the view depends on several cells of the dataset. Nearest neighbour and stored codes take the
+// value of one cell, and so do measurements that are not averaged, unless there are overviews, which contain means.
+// Codes that are computed from a window, like the direction of a slope, depend on all cells in it.
 bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
   return std::ranges::any_of(view.bands, [&](const BandOf& band) {
     if (band.dataset.Get() != &dataset) return false;
     const Quantity& quantity = view.QuantityOf(band);
     const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || WouldLoseMeaning(view, band);
-    const bool takesMeans = view.resampling != rstNearest && !view.readerNeedsCodes;
+    const bool takesMeans =
+        view.resampling != rstNearest && (!view.readerNeedsCodes || !dataset.About().overviews.empty());
     return (areCodes && quantity.dependsOnNeighbours) ||
-           ((!areCodes || quantity.isComputedAfterResampling) && (takesMeans || !dataset.About().overviews.empty()));
+           ((!areCodes || quantity.isComputedAfterResampling) && takesMeans);
   });
 }
 

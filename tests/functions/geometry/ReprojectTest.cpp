@@ -369,6 +369,25 @@ TEST_F(CoarseViews, DoNotMixReplacedNumbersIntoOthers) {
   ExpectValues(Read(coarse), Values(std::size_t{viewSide} * viewSide, 100));
 }
 
+// The overviews of the file contain single cells, and those of functions must not average them.
+TEST_F(CoarseViews, OfNearestNeighbourHaveOnlyNumbersOfTheFile) {
+  constexpr std::int32_t side = 64;
+  Values columns;
+  for (std::int32_t i = 0; i < side * side; ++i) columns.push_back(i % side % 3 == 0 ? 0 : 100);
+  ASSERT_EQ(SaveRaster(*MakeRaster({side, side, rstU8, {columns}}), PathOf(u"columns.tif"),
+                       {.pyramidLevels = 2, .pyramidResampling = rstNearest}),
+            S_OK);
+  const ComPtr<Raster> coarse = Apply("RemapFunction", {{u"Raster", Variant(PathOf(u"columns.tif"))},
+                                                        {u"InputRanges", MakeDoubleArray(std::array{7.0, 8.0})},
+                                                        {u"OutputValues", MakeDoubleArray(std::array{9.0})}})
+                                    ->Copy();
+  coarse->view.ChooseMethod(rstNearest);
+  for (const std::int32_t size : {13, 16}) {
+    coarse->view.grid.columns = coarse->view.grid.rows = size;
+    for (const auto& value : Read(coarse)) EXPECT_TRUE(value == 0 || value == 100) << size;
+  }
+}
+
 // The pole is in the middle of the map, where a cell covers all longitudes. The rows alternate between 0 and 100, which
 // overviews would average.
 TEST_F(CoarseViews, OfThePoleKeepTheDetailAroundIt) {
