@@ -67,7 +67,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_ItemDescription(BSTR* out) override;
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }
-  bool HasFractionsOn(const Grid& grid) const override;
+  bool HasFractionsIn(const RasterView& view) const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;  // first, the function forgets what it has computed about its input
   HRESULT Update() override { return UpdateFromChain(/*savesFile=*/true); }

@@ -52,6 +52,9 @@ inline constexpr GUID CLSID_RasterFunctionHelper = "B55F1F83-3745-4C88-BBE1-4FC7
 // changes. Skips indices that the source does not have.
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource);
 
+// Returns the source with the view in which ReadAligned reads it.
+ComPtr<Raster> Align(const Raster& source, const Raster& output, std::int32_t options, InputAveraging averaging);
+
 // Reads the source for the block that begins at (column, row) of the output raster. Includes pixels beyond the output's
 // edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE, and
 // valid pixels of 0, if the output has no cells.
