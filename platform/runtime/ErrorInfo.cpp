@@ -89,6 +89,12 @@ HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView m
   });
 }
 
+HRESULT ResultFromException(const std::exception& exception) noexcept {
+  return Guard([&] { return ChainError(E_FAIL, {}, {}, FromUtf8(exception.what())); });
+}
+
+ResultError::ResultError(HRESULT code) : std::runtime_error(ToUtf8(ErrorStep{.code = code}.Text())), m_code(code) {}
+
 void ClearErrors() { threadError = nullptr; }
 
 std::vector<ErrorStep> ErrorSteps() {

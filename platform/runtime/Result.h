@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <exception>
 #include <new>
+#include <stdexcept>
 #include <system_error>
 #include <type_traits>
 
@@ -58,16 +58,18 @@ const char16_t* RasterErrorMessage(HRESULT code) noexcept;
 // Converts a system error number (`errno`) to a result code.
 HRESULT ResultFromErrno(int error) noexcept;
 
-// Carries a result code through functions that cannot return one.
-class ResultError : public std::exception {
+// Carries a result code through functions that cannot return one. Its text is the message of the code.
+class ResultError : public std::runtime_error {
  public:
-  explicit ResultError(HRESULT code) noexcept : m_code(code) {}
+  explicit ResultError(HRESULT code);
   HRESULT Code() const noexcept { return m_code; }
-  const char* what() const noexcept override { return "result code"; }
 
  private:
   HRESULT m_code;
 };
+
+// Stores the exception's text in the thread's error information, and returns E_FAIL.
+HRESULT ResultFromException(const std::exception& exception) noexcept;
 
 // Runs `body` and converts exceptions to result codes, since exceptions must not cross interfaces. Returns S_OK if
 // `body` returns nothing.
@@ -83,6 +85,8 @@ HRESULT Guard(Body&& body) noexcept {
     return error.Code();
   } catch (const std::system_error& error) {
     return ResultFromErrno(error.code().value());
+  } catch (const std::exception& error) {
+    return ResultFromException(error);
   } catch (...) {
     return E_FAIL;
   }

@@ -9,6 +9,13 @@
 namespace tovi::test {
 namespace {
 
+TEST(GuardTest, KeepsTheTextsOfExceptions) {
+  ClearErrors();
+  EXPECT_EQ(Guard([] { throw std::runtime_error("The host has no tiles."); }), E_FAIL);
+  EXPECT_EQ(ErrorText(), u"The host has no tiles.");
+  EXPECT_STREQ(ResultError(E_DISK_FULL).what(), "The disk is full.");
+}
+
 struct IProbe : Interface<> {
   static constexpr GUID iid = "11111111-0000-0000-0000-000000000001"_guid;
 };
