@@ -157,7 +157,11 @@ HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
 
 std::vector<String> DatasetProduct::ItemNames() const {
   const String path = Item().source, file = IsFolder(path) ? FindProductFile(path) : path;
-  return ListOf(QuerySubdatasets(file), &Subdataset::item);
+  const std::vector<String> names = ListOf(QuerySubdatasets(file), &Subdataset::item);
+  // GDAL lists no subdatasets of a file with a single variable.
+  const ReadLock hold;
+  const ComPtr<MultidimensionalInfo>& slices = m_dataset.About().slices;
+  return names.empty() && slices ? ListOf(slices->cube.variables, &CubeVariable::name) : names;
 }
 
 HRESULT DatasetProduct::get_ItemCount(std::int32_t* out) {

@@ -74,6 +74,15 @@ TEST_F(Products, AreContainersOfTheirItems) {
   EXPECT_EQ(count, 3);
 }
 
+TEST_F(Products, ACubeWithOneVariableIsAContainer) {
+  Store(u"data/cube.nc", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{5, 6}}});
+  const auto whole = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(whole->OpenFromPath(PathOf(u"data/cube.nc\\Container").c_str()), S_OK) << ToUtf8(ErrorText());
+  ComPtr<IRasterDataset> item;
+  ASSERT_EQ(whole.Query<IRasterDatasetContainer>()->OpenItem(0, &item), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(item.Query<BasicRasterDataset>()->FullRaster()), {5, 6});
+}
+
 TEST_F(Products, StatisticsOfAContainerAreStoredWithItsRasters) {
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
   ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(/*level=*/0), S_OK);
