@@ -39,6 +39,6 @@ except subprocess.CalledProcessError as failure:
     sys.exit(f"\n{failure.stderr or failure}")
 print("", *(f"{part}: {text}" for text, part in warnings.items()), sep="\n", file=sys.stderr)
 gdal.UseExceptions()
-# Windows with a mask may have different NoData values.
-flags = gdal.Info(parts[0], format="json")["bands"][0].get("mask", {}).get("flags")
-gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=flags == ["PER_DATASET"])
+# If a window has a mask, the NoData value of another may be valid there.
+masks = [gdal.Info(part, format="json")["bands"][0].get("mask", {}).get("flags") for part in parts]
+gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=["PER_DATASET"] in masks)
