@@ -80,6 +80,7 @@ int main(int count, char** arguments) try {
   using httplib::Request, httplib::Response;
   httplib::Server server;
   server.set_tcp_nodelay(true);
+  server.set_keep_alive_max_count(1);         // an idle connection of a browser would occupy a thread
   server.set_socket_options([](int socket) {  // by default, two servers can share a port
     const int yes = 1;
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
