@@ -90,6 +90,58 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
   return m_isReadBySlices;
 }
 
+// A call of Read that needs these blocks.
+struct SharedBlocks::Reading {
+  const GDALMDArray& array;
+  const Place& start;
+  const std::vector<std::size_t>& count;
+  const Place& blockSize;
+  const std::vector<std::size_t>& blocksOnAxis;  // number of blocks on each axis
+  const bool isReadAgain;
+  std::uint8_t* const out;
+};
+
+// Copies the wanted part of a block. Without `compressed`, GDAL reads the block, and its arrays are not thread-safe.
+HRESULT SharedBlocks::CopyBlock(const Reading& reading, std::size_t index, const CompressedChunks* compressed) const {
+  const auto& [array, start, count, blockSize, blocksOnAxis, isReadAgain, out] = reading;
+  const auto& dimensions = array.GetDimensions();
+  const std::size_t numberSize = array.GetDataType().GetSize();
+  Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
+  std::size_t blockNumber = 0, blocksPerStep = 1;  // the step leads to the next block on the axis
+  // whether the read covers the block's whole part of the map; if not, the rest is probably read next
+  bool isWhole = true;
+  for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {
+    const GUInt64 length = dimensions[axis]->GetSize(),
+                  place = start[axis] / blockSize[axis] + index % blocksOnAxis[axis];
+    const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
+    box.start[axis] = first;
+    box.count[axis] = static_cast<std::size_t>(end - first);
+    blockNumber += static_cast<std::size_t>(place) * blocksPerStep;
+    blocksPerStep *= static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]);
+    if (axis == m_xAxis || axis == m_yAxis)
+      isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
+  }
+  const auto read = [&](Block& newBlock, std::size_t& bytes) -> HRESULT {
+    newBlock.count = compressed ? compressed->Size() : box.count;
+    bytes = compressed ? compressed->Bytes() : box.Numbers() * numberSize;
+    newBlock.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
+    if (!compressed) return ReadNumbers(reading.array, box, newBlock.numbers.get());
+    return compressed->Read(box.start, newBlock.numbers.get()) ? S_OK : E_NOTIMPL;
+  };
+  std::shared_ptr<const Block> block;
+  if (isWhole && !isReadAgain) {
+    const auto newBlock = std::make_shared<Block>();
+    std::size_t bytes = 0;
+    RETURN_IF_FAILED(read(*newBlock, bytes));
+    block = newBlock;
+  } else {
+    RETURN_IF_FAILED(m_blocks->Get<Block>(blockNumber, block, read));
+  }
+  box.count = block->count;  // a compressed block has its full size, even if the array ends inside
+  CopyCommon(box, block->numbers.get(), {start, count}, out, /*axis=*/0, numberSize);
+  return S_OK;
+}
+
 HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
                            const std::vector<std::size_t>& count, std::uint8_t* out) const {
   static const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);  // of a kept block
@@ -116,57 +168,20 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     blocksOnAxis.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
     blocks *= blocksOnAxis.back();
   }
-  // Copies the wanted part of a block. Without `compressed`, GDAL reads the block, and its arrays are not thread-safe.
-  const auto copyBlock = [&](std::size_t index, const CompressedChunks* compressed) -> HRESULT {
-    Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
-    std::size_t blockNumber = 0, blocksPerStep = 1;  // the step leads to the next block on the axis
-    // whether the read covers the block's whole part of the map; if not, the rest is probably read next
-    bool isWhole = true;
-    for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {
-      const GUInt64 length = dimensions[axis]->GetSize(),
-                    place = start[axis] / blockSize[axis] + index % blocksOnAxis[axis];
-      const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
-      box.start[axis] = first;
-      box.count[axis] = static_cast<std::size_t>(end - first);
-      blockNumber += static_cast<std::size_t>(place) * blocksPerStep;
-      blocksPerStep *= static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]);
-      if (axis == m_xAxis || axis == m_yAxis)
-        isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
-    }
-    const auto read = [&](Block& newBlock, std::size_t& bytes) -> HRESULT {
-      newBlock.count = compressed ? compressed->Size() : box.count;
-      bytes = compressed ? compressed->Bytes() : box.Numbers() * type.GetSize();
-      newBlock.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
-      if (!compressed) return ReadNumbers(array, box, newBlock.numbers.get());
-      return compressed->Read(box.start, newBlock.numbers.get()) ? S_OK : E_NOTIMPL;
-    };
-    std::shared_ptr<const Block> block;
-    if (isWhole && !isReadAgain) {
-      const auto newBlock = std::make_shared<Block>();
-      std::size_t bytes = 0;
-      RETURN_IF_FAILED(read(*newBlock, bytes));
-      block = newBlock;
-    } else {
-      RETURN_IF_FAILED(m_blocks->Get<Block>(blockNumber, block, read));
-    }
-    box.count = block->count;
-    CopyCommon(box, block->numbers.get(), wanted, out, /*axis=*/0, type.GetSize());
-    return S_OK;
-  };
-
+  const Reading reading{array, start, count, blockSize, blocksOnAxis, isReadAgain, out};
   std::vector<std::uint8_t> needsGdal(blocks, 1);  // blocks that CompressedChunks cannot read
   if (chunks)
     RETURN_IF_FAILED(ParallelWork(static_cast<std::int64_t>(blocks), [&](std::int64_t first, std::int64_t end) {
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
         if (IsCancelled()) return E_CANCELLED;
-        const HRESULT result = copyBlock(i, chunks);
+        const HRESULT result = CopyBlock(reading, i, chunks);
         if (Failed(result) && result != E_NOTIMPL) return result;
         needsGdal[i] = Failed(result);
       }
       return S_OK;
     }));
   for (std::size_t i = 0; i < blocks; ++i)
-    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, /*compressed=*/nullptr));
+    if (needsGdal[i]) RETURN_IF_FAILED(CopyBlock(reading, i, /*compressed=*/nullptr));
   return S_OK;
 }
 

@@ -31,6 +31,8 @@ class SharedBlocks {
   using Place = std::vector<GUInt64>;  // on each axis of the array
   bool IsReadAgain(const Place& start, const std::vector<std::size_t>& count, const Place& blockSize) const;
   const CompressedChunks* ChunksOf(const GDALMDArray& array) const;
+  struct Reading;
+  HRESULT CopyBlock(const Reading& reading, std::size_t index, const CompressedChunks* compressed) const;
 
   const std::string m_file, m_path;
   const std::size_t m_xAxis, m_yAxis;
