@@ -14,7 +14,8 @@
 //                 .values = {{"Height", "elevation.tif"}, {"Limit", "30"}},
 //                 .choosesType = true}, raster, warnings)
 //
-// Any number of threads may read the same raster. Each thread has its own errors.
+// Any number of threads may read the same raster. Each thread has its own errors. Destructors of global objects must
+// not read or save rasters, because the libraries behind them may have ended by then.
 #pragma once
 
 // Loads a library with functions of your own. InstallFolder() is the folder of this one.
