@@ -9,7 +9,7 @@ namespace tovi {
 enum class VectorPart { Unknown, U, V, Magnitude, Direction };
 
 // Determines the part of a vector by the standard name, like "eastward_wind" or "sea_water_y_velocity". Without one,
-// variables are components if their names are u, v, u10 or v10.
+// variables are components if their names are u or v, also with a height, like u10.
 VectorPart PartOf(const CubeVariable& variable);
 
 // Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific",

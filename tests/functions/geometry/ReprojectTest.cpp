@@ -101,8 +101,8 @@ TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   const auto zone = MakeRaster({5, 5, rstF32, {Values(25, 1)}, 500000, 5e6, 1000, "EPSG:32633"});
   EXPECT_EQ(warningsFor(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
 
-  CubeInfo forecast{.variables = {{.name = u"u10"}, {.name = u"v10"}, {.name = u"t2m"}}};
-  forecast.variables[0].properties.Put(u"long_name", Variant(u"10 metre U wind component"));
+  CubeInfo forecast{.variables = {{.name = u"u100"}, {.name = u"v10"}, {.name = u"t2m"}}};
+  forecast.variables[0].properties.Put(u"long_name", Variant(u"100 metre U wind component"));
   forecast.variables[1].properties.Put(u"standard_name", Variant(u"northward_wind"));
   const auto cube = MakeCube({polar, polar, polar}, forecast);
   for (const CubeVariable& variable : forecast.variables) {
