@@ -50,6 +50,8 @@ write("stored.tif", (rows + 2).astype("i2"))
 places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
 write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
 ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
+with open("ranges.csv", "w") as file:
+    file.write("low,high,new\n-1,0,1\n0,0.5,2\n")
 with open("areas.csv", "w") as file:
     file.write(f'WKT,v\n"POLYGON(({ring}))",5\n')
 table = gdal.OpenEx("people.csv", gdal.OF_VECTOR,
@@ -65,6 +67,8 @@ interpolation = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1"
 for words, reason in (
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], ""),
         (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 .5", "OutputValues=1 2"], "AllowUnmatched=false"),
+        (["Remap", "Raster=field.tif", "UseTable=true", "Table=ranges.csv", "InputField=low", "InputMaxField=high",
+          "OutputField=new"], "AllowUnmatched=false"),
         (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 2", "OutputValues=1 3000000000"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),

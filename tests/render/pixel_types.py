@@ -86,6 +86,8 @@ CASES = [
     (("RasterCalculator", f"Rasters={COVER}", "InputNames=C", "Expression=(C - 9.) / (C + 9)"), "f4", (cover - 9.) / (cover + 9.)),
     (("RasterCalculator", f"Rasters={HEIGHTS}", "InputNames=H", "Expression=20230805 + (H > 9) * 1."), "f8", 20230805. + (heights > 9)),
     (("Remap", f"Raster={HEIGHTS}", "InputRanges=0 9 9 999", "OutputValues=20230805 20230806"), "f8", 20230805. + (heights >= 9)),
+    (("Remap", f"Raster={HEIGHTS}", "InputRanges=0 9", "OutputValues=1", "ReplacementValue=20230805"), "f8",
+     np.where(heights < 9, 1, 20230805.)),
     # Functions that need integers get them, and fractional limits are used exactly.
     (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "f4", 1 + (cover >= 140)),
     (("Remap", f"Raster={masked}", "InputRanges=0 3", "OutputValues=0"), "f4", np.where(cover < 300, 0, cover / 100)),

@@ -229,6 +229,7 @@ TEST(Remap, WarnsOfArgumentsThatDoNothingBesideShapes) {
       {ByTable(areas, With(strict, everywhere)), ""},
       {ByTable(Table(toviFieldInteger, {{0.0, 9.0, 1}}), strict), ""},
       {Ranges({0, 9}, {1}, With(strict, {{u"Geometries", Span(0, 1)}})), "AllowUnmatched does nothing"},
+      {Ranges({0, 9}, {1}, {{u"Geometries", Objects({MakePoint(0.5, -0.5)})}}), "Geometries has no areas"},
   };
   for (const auto& [arguments, expected] : cases) {
     const std::string warnings = WarningsOf(remap, On(Line(rstU8, {{5, 50}}), arguments));
