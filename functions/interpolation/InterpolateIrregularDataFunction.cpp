@@ -149,8 +149,8 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   std::shared_ptr<const SlicePoints> SliceOf(const Raster* raster) const;
 
  private:
-  HRESULT Describe(Binding& binding);
-  HRESULT OpenMask(const Binding& binding);
+  HRESULT OpenMask(const Binding& binding, ComPtr<IGeometry>& out) const;
+  HRESULT Describe(Binding& binding, ISpatialReference* referenceOfMask);
   HRESULT ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const;
   HRESULT ReadDatedPoints(DatedPoints& out) const;
   bool ReadsAllSlicesTogether(const SqlQuery& query) const;
@@ -178,7 +178,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
 
 // ---- binding
 
-HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
+HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding, ISpatialReference* referenceOfMask) {
   const Variant given = Args::RasterInfo.Value(binding);
   ComPtr<IRasterInfo3> pattern;
   ComPtr<IEnvelope> extent, bounds;
@@ -188,6 +188,9 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   m_hasExtentOfPoints = CoordsOf(extent).IsEmpty();
   if (m_hasExtentOfPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
+  const bool isPlaced = pattern && IsValidSpatialReference(CallGetter(pattern, &IRasterInfo::get_SpatialReference));
+  if (!isPlaced && !IsValidSpatialReference(m_source.reference))
+    bounds = MakeEnvelope(CoordsOf(bounds), referenceOfMask);
   RETURN_IF_FAILED(binding.Check(
       Args::RasterInfo,
       binding.Describe(pattern, bounds, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
@@ -203,20 +206,18 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   return S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
+HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding, ComPtr<IGeometry>& out) const {
   const Variant value = Args::MaskFC.Value(binding);
   if (IsEmpty(value)) return S_OK;
   ComPtr<ITable> table;
-  ComPtr<IGeometry> area;
   toviGeometryType shapes = toviGeometryPolygon;
   HRESULT result = OpenTable(value, table);
   if (const auto areas = table.Query<IFeatureClass>(); Succeeded(result) && areas) {
-    result = UniteFeatures(*areas, area);
+    result = UniteFeatures(*areas, out);
     areas->get_ShapeType(&shapes);
   }
-  if (Succeeded(result) && !area && shapes != toviGeometryPolygon)
+  if (Succeeded(result) && !out && shapes != toviGeometryPolygon)
     return binding.Refuse(Args::MaskFC, E_INVALIDARG, WhyNoAreas(value));
-  if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_clipArea);
   return Failed(result) ? binding.Refuse(Args::MaskFC, result) : S_OK;
 }
 
@@ -232,18 +233,22 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   const String condition = CombineQueryExpression(TermsOf(m_query.selection).whereClause, m_query.whereClause);
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
-  RETURN_IF_FAILED(Describe(binding));
+  ComPtr<IGeometry> mask;
+  RETURN_IF_FAILED(OpenMask(binding, mask));
+  RETURN_IF_FAILED(Describe(binding, ReferenceOf(mask)));
+  if (mask) RETURN_IF_FAILED(binding.Check(Args::MaskFC, ProjectShape(mask, m_query.reference, m_clipArea)));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
   // Finding the bounds of millions of points takes as long as reading them.
   constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
   std::int64_t points = mostPoints + 1;  // if the source cannot count them
   if (m_source.features) m_source.features->FeatureCount(/*filter=*/nullptr, &points);
-  if (!m_hasExtentOfPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
+  const WKSEnvelope others =
+      m_hasExtentOfPoints ? CoordsOf(CallGetter(m_clipArea, &IGeometry::get_Envelope)) : m_query.extent;
+  if (!others.IsEmpty() && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
       Succeeded(m_source.FindBounds(bounds)))
     WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(binding), bounds,
-                         {m_query.extent, /*columns=*/1, /*rows=*/1, m_query.reference});
-  RETURN_IF_FAILED(OpenMask(binding));
+                         {others, /*columns=*/1, /*rows=*/1, m_query.reference});
 
   m_radius = Args::Radius(binding);
   m_query.reach = SearchDistance();

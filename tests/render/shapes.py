@@ -66,6 +66,10 @@ def check_lines_in_place_of_areas():
                                   capture_output=True, text=True)
             isRefused = done.returncode != 0 and "only lines or points" in done.stderr and argument in done.stderr
             assert isRefused if shapes == line else done.returncode == 0, (function, done.stderr)
+    # The areas also place the points, which have no spatial reference.
+    subprocess.run([sys.argv[1], "InterpolateIrregularData", f"PointFeatureClass={FOLDER}/points.csv", "ValueField=v",
+                    f"MaskFC={area}", "-o", f"{FOLDER}/cut.tif"], check=True)
+    assert gdal.Open(f"{FOLDER}/cut.tif").GetSpatialRef().IsSame(gdal.Open(cells).GetSpatialRef())
     # The error contains the command that converts the lines to areas. Points among areas cause a warning.
     clip = [sys.argv[1], "Clip", f"Raster={cells}", "-o", f"{FOLDER}/cut.tif"]
     with open(area) as file:
