@@ -16,13 +16,4 @@ void PutTransform(RasterView& view, IGeodataXform* transform);
 std::vector<WKSPoint> PixelCentres(const Request& request, std::int32_t width, std::int32_t firstRow,
                                    std::int32_t endRow);
 
-// Refuses cells in degrees if the output would be a single one, whose centre is outside the raster.
-inline HRESULT CheckCells(const Binding& binding, const char16_t* size, const WKSEnvelope& raster, const Grid& out) {
-  const bool isLarger = out.CellWidth() > 2 * raster.Width() && out.CellHeight() > 2 * raster.Height();
-  if (!IsGeographic(out.reference) || !isLarger) return S_OK;
-  return binding.Refuse(
-      size, E_INVALIDARG,
-      FormatString(u"The cells would be %.4g degrees wide, and the raster is %.3g.", out.CellWidth(), raster.Width()));
-}
-
 }  // namespace tovi

@@ -1,10 +1,10 @@
 // Changes the cell size of a raster. The input resamples itself, unless the method aggregates all cells under a pixel.
-#include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/ResampleFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
 
 namespace tovi {
 namespace {

@@ -18,6 +18,7 @@
 #include "platform/runtime/UsableMemory.h"
 #include "platform/toolkit/arguments/Opening.h"
 #include "platform/toolkit/arguments/RasterInfoValues.h"
+#include "platform/toolkit/binding/GeoreferenceCheck.h"
 #include "platform/toolkit/binding/RasterizingFunction.h"
 #include "platform/toolkit/catalogs/FeatureBounds.h"
 #include "platform/toolkit/catalogs/TriangulatedSurface.h"
@@ -203,7 +204,9 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding, ISpatialRef
   binding.info->get_SpatialReference(&m_query.reference);
   m_query.extent = CoordsOf(extent);
   m_cell = CoordsOf(cell);
-  return S_OK;
+  return m_hasExtentOfPoints && UsesSurface(m_method)
+             ? CheckCells(binding, Args::RasterInfo, CoordsOf(bounds), {m_query.extent, 1, 1, m_query.reference})
+             : S_OK;
 }
 
 HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding, ComPtr<IGeometry>& out) const {

@@ -245,6 +245,8 @@ def check_newcomers():
              "The cells would be 10 degrees wide"),
             (["Resample", f"Raster={world}", "OutputCellsize=1000", "-o", "a.tif"],
              "The cells would be 1000 degrees wide, and the raster is 360."),
+            (["InterpolateIrregularData", f"PointFeatureClass={places}", "ValueField=code",
+              'RasterInfo={"dx": 10, "dy": 10}', "-o", "a.tif"], "The cells would be 10 degrees wide"),
             (["Slope", 'DEM={"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "a.tif"}', "-o", "a.tif"],
              "DEM: The text is no valid JSON. See line 1, column 7"),
             (["RasterCalculator", r'Rasters=["a.nc\u10"]', "InputNames=A", "Expression=A", "-o", "a.tif"],

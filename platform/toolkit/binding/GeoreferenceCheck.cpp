@@ -54,6 +54,14 @@ void CopyMissingReference(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
   raster->view.grid.reference = other->view.grid.reference;
 }
 
+HRESULT CheckCells(const BoundArguments& binding, const char16_t* size, const WKSEnvelope& raster, const Grid& out) {
+  const bool isLarger = out.CellWidth() > 2 * raster.Width() && out.CellHeight() > 2 * raster.Height();
+  if (!IsGeographic(out.reference) || !isLarger) return S_OK;
+  return binding.Refuse(
+      size, E_INVALIDARG,
+      FormatString(u"The cells would be %.4g degrees wide, and the raster is %.3g.", out.CellWidth(), raster.Width()));
+}
+
 GeoreferenceCheck::Heights GeoreferenceCheck::HeightsOf(const Raster& raster, ISpatialReference* reference) {
   const VerticalSystem heights = VerticalSystemOf(reference);
   if (!MayBeHeights(raster)) return {};

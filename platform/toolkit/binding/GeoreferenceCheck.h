@@ -13,6 +13,9 @@ String DescribeMissingReference(const Raster& raster, TextView consequence);
 // If `raster` has no spatial reference, replaces it by a copy with the spatial reference of `other`.
 void CopyMissingReference(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
+// Refuses cells in degrees if the output would be a single one, whose centre is outside the raster.
+HRESULT CheckCells(const BoundArguments& binding, const char16_t* size, const WKSEnvelope& raster, const Grid& out);
+
 // Whether the first band holds depths, according to its file.
 bool HoldsDepths(const Raster& raster);
 
