@@ -55,6 +55,8 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   // The slices that the output declares.
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
   ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::OutputPath,
+                             .onlyWith = {u"InterpolationMethod",
+                                          {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
                              .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
   ARGUMENT_WITHOUT_ACCESSORS(
       String, Where,
