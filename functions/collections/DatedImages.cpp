@@ -55,9 +55,12 @@ std::optional<double> DateOf(const Raster& raster, TextView name) {
   return DateInName(ToUtf8(name));
 }
 
+// Whether the raster has several slices or a time itself, so that it is no image of a series.
 bool IsSeries(const Raster& raster) {
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-  return slices && std::ranges::any_of(slices->cube.variables, [](const CubeVariable& variable) {
+  if (!slices) return false;
+  const std::vector<CubeVariable>& variables = slices->cube.variables;
+  return variables.size() > 1 || std::ranges::any_of(variables, [](const CubeVariable& variable) {
            return variable.SliceCount() > 1 || variable.Find(c_name_StdTime);
          });
 }
