@@ -22,6 +22,9 @@ static String ExplainMissing(const ErrorStep& step) {
                          u"index of the files, which gdaltindex makes.");
   if (name.find(u';') != String::npos)
     return name + u": Only multidimensional files can be joined by ';'. RasterCollection joins dated images.";
+  // JSON turns \t into a tab.
+  const auto isControl = [](char16_t letter) { return letter < u' '; };
+  if (std::ranges::any_of(name, isControl)) return step.Text() + u" Write each backslash twice.";
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);
