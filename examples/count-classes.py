@@ -10,21 +10,19 @@ from osgeo import gdal
 gdal.UseExceptions()
 raster = gdal.Open(sys.argv[1])
 band = raster.GetRasterBand(1)
-pixels = band.ReadAsArray()[band.GetMaskBand().ReadAsArray() != 0]
-counts = dict(zip(*numpy.unique(pixels, return_counts=True)))
+pixels = band.ReadAsArray()
+# GDAL 3.6 has no mask for negative NoData values of signed bytes.
+valid = (band.GetMaskBand().ReadAsArray() != 0) & (pixels != band.GetNoDataValue())
+names = {}
 table = band.GetDefaultRAT()
-if table is None:
-    for code, count in counts.items():
-        print(f"{count:12}  {code}")
-    sys.exit()
-value, name = table.GetColOfUsage(gdal.GFU_MinMax), table.GetColOfUsage(gdal.GFU_Name)
-names = [table.GetNameOfCol(column) for column in range(table.GetColumnCount())]
-if value < 0 and "Value" in names:
-    value = names.index("Value")
-if name < 0:  # the first column of texts
-    types = [table.GetTypeOfCol(column) for column in range(table.GetColumnCount())]
-    name = types.index(gdal.GFT_String)
-for row in range(table.GetRowCount()):
-    code = table.GetValueAsInt(row, value) if value >= 0 else row
-    if code in counts:
-        print(f"{counts[code]:12}  {table.GetValueAsString(row, name)}")
+columns = range(table.GetColumnCount()) if table else []
+texts = [column for column in columns if table.GetTypeOfCol(column) == gdal.GFT_String]
+if texts:
+    value, name = table.GetColOfUsage(gdal.GFU_MinMax), table.GetColOfUsage(gdal.GFU_Name)
+    if value < 0:
+        value = next((column for column in columns if table.GetNameOfCol(column) == "Value"), -1)
+    for row in range(table.GetRowCount()):
+        code = table.GetValueAsInt(row, value) if value >= 0 else row
+        names[code] = table.GetValueAsString(row, name if name >= 0 else texts[0])
+for code, count in zip(*numpy.unique(pixels[valid], return_counts=True)):
+    print(f"{count:12}  {names.get(code, code)}")
