@@ -14,7 +14,9 @@ constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u"Compon
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
   static constexpr bool onlyRastersAcceptCatalogFields = true;
-  ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with a time series.")
+  ARGUMENT(
+      IUnknown*, Raster,
+      .help = u"A multidimensional raster, like a netCDF time series. For the bands of an image, see docs/jobs.md.")
   ARGUMENT(String, DimensionName, .help = u"The dimension along which slices are compared. Default: the first one.")
   ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .codeIfAbsent = S_OK, .need = Need::Depends,
            .help =
