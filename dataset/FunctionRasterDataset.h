@@ -9,7 +9,6 @@
 #include "dataset/DatasetProduct.h"
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
-#include "platform/host/rasters/PixelPattern.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "platform/toolkit/binding/PreparedBind.h"
@@ -271,7 +270,6 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   DatasetProduct m_product{*this};
   DatasetCatalog m_catalog{*this};
   DatasetPyramids m_pyramids{*this};
-  PixelPatterns m_patterns;
 };
 
 }  // namespace tovi

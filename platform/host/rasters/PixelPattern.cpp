@@ -1,5 +1,3 @@
-#include "platform/host/rasters/PixelPattern.h"
-
 #include <ogr_spatialref.h>
 
 #include "platform/host/geometry/Units.h"
@@ -30,11 +28,11 @@ bool IsUnitOfReference(const String& unit, ISpatialReference* reference) {
 
 // Unequal neighbours differ less than any two pixels in images and heights, but as much as these in maps of classes. In
 // patches, neighbours are equal far more often than any two pixels.
-PixelPattern FindPattern(BasicRasterDataset& file, std::int32_t band) {
-  constexpr int mostWindows = 16, enoughEdges = 1000, prime = 7919;
-  constexpr double leastJumps = 0.65;     // images and heights have 0 to 0.5, and classes 0.75 to 1
-  constexpr double leastOfClasses = 0.3;  // images, heights and counts have 0 to 0.2, and maps of classes 0.4 to 1
-  const ComPtr<Raster> raster = file.FullRaster()->WithBands({&band, 1});
+PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
+  constexpr int fewestWindows = 4, mostWindows = 16, enoughEdges = 1000, prime = 7919;
+  constexpr double leastJumps = 0.75;      // images and heights have 0 to 0.7, and counts and years 0.8 to 1
+  constexpr double leastOfClasses = 0.35;  // images, heights and counts have 0 to 0.3, and maps of classes 0.4 to 1
+  const ComPtr<Raster> raster = dataset.FullRaster()->WithBands({&band, 1});
   const RasterBandFacts facts = raster->FactsOf(0);
   const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits &&  // unlike "1" or "class number"
                        !IsUnitOfReference(facts.unit, raster->view.grid.reference);
@@ -45,7 +43,8 @@ PixelPattern FindPattern(BasicRasterDataset& file, std::int32_t band) {
   std::vector<double> pixels;
   PixelPairs neighbours, any;
   std::set<double> numbers;  // up to three
-  for (int i = 0; i < mostWindows && (neighbours.unequal < enoughEdges || numbers.size() <= 2); ++i) {
+  const auto isEnough = [&] { return neighbours.unequal >= enoughEdges && numbers.size() > 2; };
+  for (int i = 0; i < fewestWindows || (i < mostWindows && !isEnough()); ++i) {
     // Multiples of these steps are spread evenly over the raster.
     const auto place = [i](double step, std::int32_t end) { return std::llround(std::fmod(0.5 + i * step, 1) * end); };
     const auto column = place(0.8192, grid.columns - block->Width()), row = place(0.671, grid.rows - block->Height());
@@ -69,22 +68,20 @@ PixelPattern FindPattern(BasicRasterDataset& file, std::int32_t band) {
   if (numbers.size() == 2) return numbers.contains(0) ? PixelPattern::Mask : PixelPattern::Classes;
   if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
   // The bands of an image must stay on each other.
-  return jumps > leastJumps && file.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
+  return jumps > leastJumps && dataset.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
 }
 
 }  // namespace
 
-Variant PixelPatterns::Find(BasicRasterDataset& file, std::int32_t band) {
-  const std::lock_guard lock(m_mutex);
-  const auto [found, isNew] = m_found.try_emplace(band, PixelPattern::Smooth);
-  if (isNew && IsReal(file.About().pixelType)) found->second = FindPattern(file, band);
-  return Variant(static_cast<std::int32_t>(found->second));
-}
-
-PixelPattern PatternOf(const BandOf& band) {
-  Variant pattern;
-  const HRESULT found = band.dataset->GetBandProperty(c_name_PixelPattern, band.index, &pattern);
-  return found == S_OK ? static_cast<PixelPattern>(To<std::int32_t>(pattern)) : PixelPattern::Smooth;
+PixelPattern BasicRasterDataset::PatternOf(std::int32_t band) {
+  const ReadLock hold;
+  const std::lock_guard lock(m_patternsMutex);
+  const auto [found, isNew] = m_patterns.try_emplace({m_about.serial, band}, PixelPattern::Smooth);
+  const bool hasSeveralVariables = m_about.slices && m_about.slices->cube.variables.size() > 1;
+  const bool isMeasured = m_about.mayBeNonlinear && IsFloating(m_about.pixelType);  // a function returns fractions
+  if (isNew && IsReal(m_about.pixelType) && !hasSeveralVariables && !isMeasured)
+    found->second = FindPattern(*this, band);
+  return found->second;
 }
 
 }  // namespace tovi

@@ -3,7 +3,6 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/PixelKey.h"
-#include "platform/host/rasters/PixelPattern.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 
@@ -65,6 +64,11 @@ std::optional<NativeWindow> FindCells(const RasterView& view, const BasicRasterD
     if (CellOffset offset{}; FindOffset(view.grid, dataset.LevelGrid(level), offset))
       return NativeWindow{level, offset.column, offset.row};
   return std::nullopt;
+}
+
+bool HasLargerCells(const RasterView& view, const BandOf& band) {
+  constexpr double clearlyLarger = 1.5;
+  return Placement(view, band.dataset->About().native).CellsPerPixel() >= clearlyLarger;
 }
 
 // Whether the reader does not accept means of the band's values.
@@ -154,15 +158,11 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
 }
 
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {
-  constexpr double clearlyLarger = 1.5;
   if (!view.hasDefaultResampling || view.resamplingOfInputs || view.avoidsMeansOfOverviews) return false;
-  const auto hasLargerCells = [&] {
-    return Placement(view, band.dataset->About().native).CellsPerPixel() >= clearlyLarger;
-  };
-  switch (PatternOf(band)) {
+  switch (band.dataset->PatternOf(band.index)) {
     case PixelPattern::Smooth: return false;
-    case PixelPattern::Scattered: return !hasLargerCells();
-    case PixelPattern::Mask: return !IsFloating(view.pixelType) || !hasLargerCells();
+    case PixelPattern::Scattered: return !HasLargerCells(view, band);
+    case PixelPattern::Mask: return !IsFloating(view.pixelType) || !HasLargerCells(view, band);
     case PixelPattern::Classes: break;
   }
   return true;

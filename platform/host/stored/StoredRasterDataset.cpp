@@ -16,7 +16,6 @@
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/host/rasters/PixelPattern.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/Cameras.h"
 #include "platform/host/stored/FileProperties.h"
@@ -173,8 +172,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     if (!out) return E_POINTER;
     const bool isOfBand = band != wholeRaster;
     if (isOfBand && m_isUnplaced && EqualNoCase(View(name), c_name_IsUnplaced)) return ReturnProperty(true, out);
-    if (isOfBand && EqualNoCase(View(name), c_name_PixelPattern))
-      return Guard([&] { return ReturnProperty(m_patterns.Find(*this, band), out); });
     if (!isOfBand || !BandFacts::Has(View(name)))
       return WithHandle([&](GDALDataset& file) {
         return ReturnProperty(ReadKeyProperty(file, Product(file), band, View(name)), out);
@@ -282,7 +279,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   std::mutex m_factsMutex;
   std::vector<BandFacts> m_facts;  // of each band; empty if the file may have changed since they were read
   mutable ComPtr<ITable> m_table;
-  PixelPatterns m_patterns;
 };
 
 void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset) {

@@ -60,7 +60,6 @@ bool BasicFunction::IsWithheld(TextView name) const {
   if (const Variant* const defined = m_bindResult.keyProperties.FindDefined(name); defined && IsEmpty(*defined))
     return true;
   if (EqualNoCase(name, c_name_Footprint)) return !m_bindResult.keyProperties.LieWithinSource();
-  if (EqualNoCase(name, c_name_PixelPattern)) return !AreOfInput(m_bindResult.description.values);
   const BasicRasterDataset* dataset =
       EqualNoCase(name, c_name_ABPP) ? m_bindResult.keyProperties.SourceDataset() : nullptr;
   if (!dataset) return false;
