@@ -100,8 +100,7 @@ struct PixelRules : ReaderPreferences {
   bool averagesCodes = false;  // the method was chosen for bands of codes, and applies to them too
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
   bool readerNeedsCodes = false;
-  // A formula compares the values, and a mean might exceed a number that hardly any cell does.
-  bool isCompared = false;
+  bool isCompared = false;  // a formula only compares the values
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a block with one value per pixel shows the first of them, a block with series shows all
 

@@ -71,10 +71,17 @@ bool HasLargerCells(const RasterView& view, const BandOf& band) {
   return Placement(view, band.dataset->About().native).CellsPerPixel() >= clearlyLarger;
 }
 
+// Whether a formula compares values that must not be averaged or interpolated before. No fire burnt between day 0 and
+// day 200, and the mean depth of water is above 0 wherever a corner is wet.
+bool ComparesCells(const RasterView& view, const BandOf& band) {
+  return view.isCompared && view.hasDefaultResampling &&
+         (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
+}
+
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
-  return view.readerNeedsCodes || (view.isCompared && view.hasDefaultResampling) ||
-         (view.HoldsCodes(band) && !view.averagesCodes) || WouldLoseMeaning(view, band);
+  return view.readerNeedsCodes || ComparesCells(view, band) || (view.HoldsCodes(band) && !view.averagesCodes) ||
+         WouldLoseMeaning(view, band);
 }
 
 // Whether a pixel of the view depends on several cells of the dataset. Nearest neighbour and stored codes take the
