@@ -148,6 +148,7 @@ TextView ContainerOf(TextView path) {
 
 // Returns the length of the prefix before the path in a data source name.
 static std::size_t PrefixLength(TextView name) {
+  if (name.starts_with(u"/vsimem/")) return 0;  // the path itself, of a file in memory
   if (name.starts_with(u"/vsi")) {
     const std::size_t start = name.find(u'/', 1) + 1;
     return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;

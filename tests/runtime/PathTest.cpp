@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -54,6 +55,11 @@ TEST(Path, NormalizesDotsAndSeparators) {
   EXPECT_EQ(NormalizePath(u"D:/b/../other"), u"D:\\other");
   EXPECT_EQ(NormalizePath(u"../a/../.."), u"../..");
   EXPECT_EQ(NormalizePath(u"a/.."), u".");
+}
+
+TEST(Path, OfAFileInMemoryIsNotThatOfAFileOnTheDisk) {
+  EXPECT_EQ(FilePathIn(u"/vsimem//dev/null"), u"/vsimem//dev/null");
+  EXPECT_EQ(FilePathIn(u"/vsizip//dev/null"), u"/dev/null");
 }
 
 TEST(Path, HidesPasswordsAndQueriesOfUrls) {
