@@ -251,7 +251,7 @@ def check_newcomers():
              "DEM: The text is no valid JSON. See line 1, column 7"),
             (["RasterCalculator", r'Rasters=["a.nc\u10"]', "InputNames=A", "Expression=A", "-o", "a.tif"],
              "Write each backslash twice."),
-            (["MosaicRasters", r'Rasters=["a.nc\tas"]', "-o", "a.tif"], "no such file. Write each backslash twice."),
+            (["MosaicRasters", r'Rasters=["a.nc\tas"]', "-o", "a.tif"], "contains an invisible character."),
             (["NDVI", f"Raster={IMAGE}", "VisibleBandID=0", "InfraredBandID=4", "-o", "a.tif"],
              "There is no band 4, only 0 to 1."),
             (["BandArithmetic", f"Raster={IMAGE}", "Method=NDVI", "BandIndexes=4 1", "-o", "a.tif"],

@@ -22,9 +22,10 @@ static String ExplainMissing(const ErrorStep& step) {
                          u"index of the files, which gdaltindex makes.");
   if (name.find(u';') != String::npos)
     return name + u": Only multidimensional files can be joined by ';'. RasterCollection joins dated images.";
-  // JSON turns \t into a tab.
+  // JSON turns \t into a tab. Lists of files that were written on Windows have other line ends.
   const auto isControl = [](char16_t letter) { return letter < u' '; };
-  if (std::ranges::any_of(name, isControl)) return step.Text() + u" Write each backslash twice.";
+  if (std::ranges::any_of(name, isControl))
+    return step.Text() + u" The name contains an invisible character. In JSON, write each backslash twice.";
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);
