@@ -37,7 +37,8 @@
 // Limits the number of threads, and cancels reads.
 #include "platform/parallel/Threads.h"
 
-// Allows functions in Python to run, with TrustPythonFolder.
+// Allows functions in Python to run, with TrustPythonFolder. A host that runs Python itself must release Python's lock
+// while it calls the library, because other threads need it.
 #include "platform/python/PythonModules.h"
 
 // Saves a raster as a file.
