@@ -224,7 +224,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (mayBeDated || images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
-    const HRESULT listed = MakeTableOfImages(images, table);
+    const HRESULT listed = MakeTableOfImages(images, out.variable, table);
     if (listed == S_FALSE) return refuse();  // one of the images is a series itself
     if (Failed(listed) && !mayBeDated) return listed;
     ClearErrors();

@@ -58,16 +58,14 @@ std::optional<double> DateOf(const Raster& raster, TextView name) {
 // Whether the raster has several slices or a time itself, so that it is no image of a series.
 bool IsSeries(const Raster& raster) {
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-  if (!slices) return false;
-  const std::vector<CubeVariable>& variables = slices->cube.variables;
-  return variables.size() > 1 || std::ranges::any_of(variables, [](const CubeVariable& variable) {
+  return slices && std::ranges::any_of(slices->cube.variables, [](const CubeVariable& variable) {
            return variable.SliceCount() > 1 || variable.Find(c_name_StdTime);
          });
 }
 
 }  // namespace
 
-HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out) {
+HRESULT MakeTableOfImages(std::span<const String> files, const String& variable, ComPtr<BasicTable>& out) {
   ComPtr<ISpatialReference> reference;
   RowMap rows;
   for (const String& file : files) {
@@ -75,6 +73,11 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
     ComPtr<IGeometry> footprint, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
     if (IsSeries(*raster)) return S_FALSE;
+    const ComPtr<MultidimensionalInfo> slices = raster->Slices();
+    if (slices && slices->cube.variables.size() > 1 && !slices->cube.Find(variable))
+      return ChainError(E_INVALIDARG, file, {},
+                        FormatString(u"It has several variables. Add the name of one to the pattern, like '*.nc\\%s'.",
+                                     slices->cube.variables.front().name));
     if (rows.empty()) reference = raster->view.grid.reference;
     const std::optional<double> date = DateOf(*raster, BaseNameOf(ContainerOf(file)));
     if (!date)

@@ -6,8 +6,8 @@
 namespace tovi {
 
 // Makes a table of the images with a column StdTime: their acquisition date or, if they have none, the date in their
-// names. Fails if an image has neither. S_FALSE without a table if an image is a time series itself, or has several
-// variables.
-HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out);
+// names. Fails if an image has neither, or has several variables, but not `variable`. S_FALSE without a table if an
+// image is a time series itself.
+HRESULT MakeTableOfImages(std::span<const String> files, const String& variable, ComPtr<BasicTable>& out);
 
 }  // namespace tovi

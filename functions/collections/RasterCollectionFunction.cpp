@@ -122,6 +122,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   const Variant given = Args::IsMultidimensional.Value(binding);
   m_source.isMultidimensional =
       IsEmpty(given) ? m_plan.templates.aggregation || Args::Variable.IsGiven(binding) : To<bool>(given);
+  m_source.variable = Args::Variable(binding);
   if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(binding), m_source); Failed(result)) {
     DescribeByTemplates(binding);
     return binding.Refuse(Args::RasterCollection, result);
@@ -167,7 +168,6 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
 
 HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   const CollectionMemory& memory = binding.FunctionAs<CollectionMemory>();
-  m_source.variable = Args::Variable(binding);
   if (Args::Dimensions.IsGiven(binding)) m_source.dimensions = Args::Dimensions(binding);
   RETURN_IF_FAILED(QueryCollection(binding, memory.whereClause, m_source));
   RETURN_IF_FAILED(binding.Check(Args::RasterCollection, SelectItems(memory.mosaicOperation, m_source)));
