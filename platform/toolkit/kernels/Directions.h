@@ -9,7 +9,7 @@ namespace tovi {
 enum class VectorPart { Unknown, U, V, Magnitude, Direction };
 
 // Determines the part of a vector by the standard name, like "eastward_wind" or "sea_water_y_velocity". Without one,
-// variables are components if their names are u or v, also with a height, like u10.
+// variables are components if their names are u, v, u10, v10, u100 or v100. A variable u2 may be the speed at 2 m.
 VectorPart PartOf(const CubeVariable& variable);
 
 // Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific",

@@ -101,14 +101,15 @@ TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   const auto zone = MakeRaster({5, 5, rstF32, {Values(25, 1)}, 500000, 5e6, 1000, "EPSG:32633"});
   EXPECT_EQ(warningsFor(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
 
-  CubeInfo forecast{.variables = {{.name = u"u100"}, {.name = u"v10"}, {.name = u"t2m"}}};
+  CubeInfo forecast{.variables = {{.name = u"u100"}, {.name = u"v10"}, {.name = u"t2m"}, {.name = u"u2"}}};
   forecast.variables[0].properties.Put(u"long_name", Variant(u"100 metre U wind component"));
   forecast.variables[1].properties.Put(u"standard_name", Variant(u"northward_wind"));
-  const auto cube = MakeCube({polar, polar, polar}, forecast);
+  const auto cube = MakeCube({polar, polar, polar, polar}, forecast);
   for (const CubeVariable& variable : forecast.variables) {
     const auto shown = cube->Copy();
     shown->view.slices = Resolve(forecast, {.entries = {{.variable = variable.name}}});
-    EXPECT_EQ(warningsFor(shown).find(turned) == std::string::npos, variable.name == u"t2m") << ToUtf8(variable.name);
+    const bool isVector = variable.name == u"u100" || variable.name == u"v10";  // u2 may be the speed at 2 m
+    EXPECT_EQ(warningsFor(shown).find(turned) != std::string::npos, isVector) << ToUtf8(variable.name);
   }
   // If another raster determines the map, the aspects are reprojected to it.
   const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
