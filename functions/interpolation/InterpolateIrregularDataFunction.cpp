@@ -237,7 +237,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding),
                                  {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   ComPtr<IGeometry> mask;
-  RETURN_IF_FAILED(OpenMask(binding, mask));
+  if (UsesSurface(m_method)) RETURN_IF_FAILED(OpenMask(binding, mask));
   RETURN_IF_FAILED(Describe(binding, ReferenceOf(mask)));
   if (mask) RETURN_IF_FAILED(binding.Check(Args::MaskFC, ProjectShape(mask, m_query.reference, m_clipArea)));
   if (UsesDistances(m_method)) WarnOfDistances(binding, m_query);
