@@ -39,6 +39,9 @@ except subprocess.CalledProcessError as failure:
     sys.exit(f"\n{failure.stderr or failure}")
 print("", *(f"{part}: {text}" for text, part in warnings.items()), sep="\n", file=sys.stderr)
 gdal.UseExceptions()
+bands = [gdal.Info(part, format="json")["bands"][0] for part in parts]
+unmasked = [band for band in bands if band.get("mask", {}).get("flags") != ["PER_DATASET"]]
+if len({band.get("noDataValue") for band in unmasked}) > 1:
+    sys.exit("The windows have different NoData values. Add a larger pixel type, like --type S32.")
 # If a window has a mask, the NoData value of another may be valid there.
-masks = [gdal.Info(part, format="json")["bands"][0].get("mask", {}).get("flags") for part in parts]
-gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=["PER_DATASET"] in masks)
+gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=len(unmasked) < len(bands))
