@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Compares a raster computed by a Dask cluster, one of whose workers is killed, with the output of `render`."""
+import json
 import os
 import subprocess
 import sys
@@ -32,6 +33,11 @@ def main():
             assert os.path.exists(f"{FOLDER}/killed")
             assert np.array_equal(joined.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0, valid), words
             assert np.array_equal(joined.ReadAsArray()[valid], values[valid]), words
+        # Only the window on the right has a gap, and so a NoData value.
+        bands = json.dumps([write("whole.tif", heights), write("gap.tif", heights, valid=columns < 4150)])
+        done = subprocess.run(["/usr/bin/python3", SCRIPT, cluster.scheduler_address, "./render", "CompositeBand",
+                               f"Rasters={bands}", "-o", "all.vrt"], cwd=FOLDER, capture_output=True, text=True)
+        assert done.returncode and "like --type S32" in done.stderr, done.stderr
 
 
 if __name__ == "__main__":  # not in the workers
