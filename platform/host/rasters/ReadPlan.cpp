@@ -78,10 +78,16 @@ bool ComparesCells(const RasterView& view, const BandOf& band) {
          (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
 }
 
+// Whether the band is a mask without colours and names, of which larger cells get the share.
+bool GivesShares(const RasterView& view, const BandOf& band) {
+  return view.hasDefaultResampling && IsFloating(view.pixelType) && !band.dataset->About().isThematic &&
+         band.dataset->PatternOf(band.index) == PixelPattern::Mask && HasLargerCells(view, band);
+}
+
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
-  return view.readerNeedsCodes || ComparesCells(view, band) || (view.HoldsCodes(band) && !view.averagesCodes) ||
-         WouldLoseMeaning(view, band);
+  return view.readerNeedsCodes || ComparesCells(view, band) || WouldLoseMeaning(view, band) ||
+         (view.HoldsCodes(band) && !view.averagesCodes && !GivesShares(view, band));
 }
 
 // Whether a pixel of the view depends on several cells of the dataset. Nearest neighbour and stored codes take the
