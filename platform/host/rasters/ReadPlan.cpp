@@ -78,12 +78,6 @@ bool ComparesCells(const RasterView& view, const BandOf& band) {
          (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
 }
 
-// Whether the band is a mask without colours and names, of which larger cells get the share.
-bool GivesShares(const RasterView& view, const BandOf& band) {
-  return view.hasDefaultResampling && IsFloating(view.pixelType) && !band.dataset->About().isThematic &&
-         band.dataset->PatternOf(band.index) == PixelPattern::Mask && HasLargerCells(view, band);
-}
-
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
   return view.readerNeedsCodes || ComparesCells(view, band) || WouldLoseMeaning(view, band) ||
@@ -168,6 +162,11 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
   if (about.CellsOf(about.VariableOf(view.slices)) == Cells::OfZoomedOutReader)
     preferences.avoidsMeansOfOverviews = false;
   return preferences;
+}
+
+bool GivesShares(const RasterView& view, const BandOf& band) {
+  return view.hasDefaultResampling && IsFloating(view.pixelType) && !band.dataset->About().isThematic &&
+         band.dataset->PatternOf(band.index) == PixelPattern::Mask && HasLargerCells(view, band);
 }
 
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {

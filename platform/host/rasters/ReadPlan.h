@@ -28,6 +28,9 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
 // nothing. Not if somebody has chosen a resampling method, or if a single pixel covers the whole raster.
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band);
 
+// Whether the band is a mask without colours and names, of which larger cells get the share.
+bool GivesShares(const RasterView& view, const BandOf& band);
+
 // Returns the method by which a band is resampled: that of the view, or nearest neighbour if the band's values must not
 // be averaged.
 rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band);

@@ -30,8 +30,9 @@ rstPixelType Input::TypeWithFractions(const Request& request) const {
       request.reader ? Align(*raster, *request.reader, settings.options, settings.means) : raster->Copy();
   read->view.pixelType = CommonPixelType(PixelType(), rstF32);
   const auto hasFractions = [&](const BandOf& band) {
-    const bool areCodes = shown.KindOf(band) == NumberKind::Codes && !shown.averagesCodes;
-    return (!areCodes || MethodFor(read->view, band) != rstNearest) && band.dataset->HasFractionsIn(read->view);
+    const bool hasMeans =
+        shown.averagesCodes || shown.KindOf(band) != NumberKind::Codes || GivesShares(read->view, band);
+    return hasMeans && band.dataset->HasFractionsIn(read->view);
   };
   return std::ranges::any_of(raster->view.bands, hasFractions) ? read->view.pixelType : PixelType();
 }
