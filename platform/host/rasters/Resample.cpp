@@ -617,8 +617,10 @@ HRESULT Resampler::Fill(const Part& part) {
   const auto r1 = static_cast<std::int64_t>(std::ceil(std::min(bottom + margin.y, m_levelRows + 0.0)));
   if (c0 >= c1 || r0 >= r1) return S_OK;
 
-  // Coarse pixels over a fine dataset could need more memory than there is, so the part is halved.
-  constexpr std::int64_t mostCells = std::int64_t{4} << 20;
+  // Coarse pixels over a fine dataset could need more memory than there is, so the part is halved. If the results of a
+  // function are averaged, those of functions below it may be, too, and all of them hold their cells at once.
+  const bool averagesFunction = m_method == rstAverage && m_dataset.About().isComputed;
+  const std::int64_t mostCells = std::int64_t{averagesFunction ? 1 : 4} << 20;
   const bool isTooLarge = (c1 - c0) * (r1 - r0) > mostCells;
   if (isTooLarge && part.width == 1 && part.height == 1 && TakesMeans() && !ExcludesMixedCells())
     return AverageInStrips(part, {c0, r0, c1, r1}, std::max<std::int64_t>(mostCells / (c1 - c0), 1));
