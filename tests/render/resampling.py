@@ -138,7 +138,9 @@ def check_results():
     plane = np.tile(np.arange(96, dtype="f4") * 10, (96, 1))
     tiles = [write(f"tile{left}.tif", plane[:, left:left + 48], None, place(10 * left, 10)) for left in (0, 48)]
     codes = np.kron(random.choice([20, 30, 60, 90], (12, 12)), np.ones((8, 8)))
-    land, lake = write("land.tif", codes.astype("u1"), None, place(960, 10)), write("lake.tif", np.full((96, 96), 80, "u1"), None, place(0, 10))
+    land = write("land.tif", codes.astype("u1"), None, place(960, 10))
+    lake = write("lake.tif", np.full((96, 96), 80, "u1"), None, place(0, 10))
+    fine = write("fine.tif", np.zeros((240, 240), "u1"), None, place(960, 4))
     formula = lambda text: dict(Rasters=[scene, other], InputNames="A,B", Expression=text)
     for name, arguments in (("RasterCalculator", formula("con(A > 5000, 1000, A)")),
                             ("RasterCalculator", formula("(A > 5000) * B")),
@@ -157,6 +159,9 @@ def check_results():
             wanted, _ = render(way[0], "wanted.tif", f"Raster={FOLDER}/step.tif", *way[1:])
             out, _ = render(way[0], "out.tif", "Raster=" + chain, *way[1:])
             assert np.allclose(out, wanted, atol=0.02), (name, arguments, way, np.abs(out - wanted).max())
+    finer = function("RasterCalculator", Rasters=[land, fine], InputNames="L,F", Expression="L + F")
+    out, valid = render("Reproject", "out.tif", "Raster=" + finer, "SpatialReference=EPSG:3857")
+    assert set(out[valid]) == {20, 30, 60, 90}
 
 
 def check_fractions():

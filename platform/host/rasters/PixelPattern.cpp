@@ -33,6 +33,7 @@ PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
   constexpr double leastJumps = 0.75;      // images and heights have 0 to 0.7, and counts and years 0.8 to 1
   constexpr double leastOfClasses = 0.35;  // images, heights and counts have 0 to 0.3, and maps of classes 0.4 to 1
   const ComPtr<Raster> raster = dataset.FullRaster()->WithBands({&band, 1});
+  raster->view.resampling = rstNearest;  // a function may have inputs with other cells
   const RasterBandFacts facts = raster->FactsOf(0);
   const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits &&  // unlike "1" or "class number"
                        !IsUnitOfReference(facts.unit, raster->view.grid.reference);
