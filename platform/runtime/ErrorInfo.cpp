@@ -93,7 +93,7 @@ HRESULT ResultFromException(const std::exception& exception) noexcept {
   return Guard([&] { return ChainError(E_FAIL, {}, {}, FromUtf8(exception.what())); });
 }
 
-ResultError::ResultError(HRESULT code) : std::runtime_error(ToUtf8(ErrorStep{.code = code}.Text())), m_code(code) {}
+ResultError::ResultError(HRESULT code) : m_code(code), m_text(ToUtf8(ErrorStep{.code = code}.Text())) {}
 
 void ClearErrors() { threadError = nullptr; }
 

@@ -2,8 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <new>
-#include <stdexcept>
+#include <string>
 #include <system_error>
 #include <type_traits>
 
@@ -59,13 +60,15 @@ const char16_t* RasterErrorMessage(HRESULT code) noexcept;
 HRESULT ResultFromErrno(int error) noexcept;
 
 // Carries a result code through functions that cannot return one. Its text is the message of the code.
-class ResultError : public std::runtime_error {
+class ResultError : public std::exception {
  public:
   explicit ResultError(HRESULT code);
   HRESULT Code() const noexcept { return m_code; }
+  const char* what() const noexcept override { return m_text.c_str(); }
 
  private:
   HRESULT m_code;
+  std::string m_text;
 };
 
 // Stores the exception's text in the thread's error information, and returns E_FAIL.
