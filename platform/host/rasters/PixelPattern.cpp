@@ -79,7 +79,8 @@ PixelPattern BasicRasterDataset::PatternOf(std::int32_t band) {
   const std::lock_guard lock(m_patternsMutex);
   const auto [found, isNew] = m_patterns.try_emplace({m_about.serial, band}, PixelPattern::Smooth);
   const bool hasSeveralVariables = m_about.slices && m_about.slices->cube.variables.size() > 1;
-  const bool isMeasured = m_about.mayBeNonlinear && IsFloating(m_about.pixelType);  // a function returns fractions
+  const bool isMeasured = m_about.mayBeNonlinear && IsFloating(m_about.pixelType) &&  // a function returns fractions
+                          m_about.QuantityOf(band).kind == NumberKind::Measurements;
   if (isNew && IsReal(m_about.pixelType) && !hasSeveralVariables && !isMeasured)
     found->second = FindPattern(*this, band);
   return found->second;

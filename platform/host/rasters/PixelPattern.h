@@ -1,12 +1,12 @@
-// How the pixels of a band lie. If its file declares nothing, this tells whether they may be interpolated and averaged.
+// How the pixels of a band lie. If nothing is declared, this tells whether they may be interpolated and averaged.
 #pragma once
 
 namespace tovi {
 
 enum class PixelPattern {
   Smooth,     // like heights and images: both make sense
-  Scattered,  // whole numbers that do not tell which lie between them, like counts and years: not interpolated
-  Mask,       // 0 and one other number: not interpolated, and averaged only to fractions
+  Scattered,  // whole numbers that jump from cell to cell, like counts and years: not interpolated
+  Mask,       // 0 and one other number: not interpolated, and only averaged in formulas like P * M
   Classes,    // whole numbers in patches, and two numbers without 0: neither
 };
 

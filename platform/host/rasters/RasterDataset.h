@@ -259,7 +259,7 @@ class BasicRasterDataset
 
   virtual bool HasCatalog() const { return false; }  // the pixels come from the items of a catalog
 
-  // Judges by some of the dataset's own pixels. Only the first call reads them.
+  // Returns how the band's pixels lie, going by some of them. Only the first call reads pixels.
   PixelPattern PatternOf(std::int32_t band);
 
   // Returns a raster of all bands on the dataset's own grid.

@@ -71,16 +71,9 @@ bool HasLargerCells(const RasterView& view, const BandOf& band) {
   return Placement(view, band.dataset->About().native).CellsPerPixel() >= clearlyLarger;
 }
 
-// Whether a formula compares values that must not be averaged or interpolated before. No fire burnt between day 0 and
-// day 200, and the mean depth of water is above 0 wherever a corner is wet.
-bool ComparesCells(const RasterView& view, const BandOf& band) {
-  return view.isCompared && view.hasDefaultResampling &&
-         (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
-}
-
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
-  return view.readerNeedsCodes || ComparesCells(view, band) || WouldLoseMeaning(view, band) ||
+  return view.readerNeedsCodes || WouldLoseMeaning(view, band) ||
          (view.HoldsCodes(band) && !view.averagesCodes && !GivesShares(view, band));
 }
 
@@ -149,8 +142,9 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool selectsResult = ChoosesCell(view.resampling) || (view.resampling == rstNearest && view.resamplingOfInputs);
   if (!about.isComputed || selectsResult) return {Resample};
   const double cellsPerPixel = Placement(view, about.native).CellsPerPixel();
-  const bool computesOnGrid =
-      !DecidesOnOwnCells(view, dataset, cellsPerPixel) && CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
+  const bool computesOnGrid = !DecidesOnOwnCells(view, dataset, cellsPerPixel) &&
+                              !GivesShares(view, view.bands.front()) &&
+                              CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
   return {computesOnGrid ? ComputeOnGrid : Resample};
 }
 
@@ -164,9 +158,15 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
   return preferences;
 }
 
+bool NeedsCells(const RasterView& view) {
+  const BandOf& band = view.bands.front();
+  return view.isCompared && view.hasDefaultResampling && !view.HasCellsOfDatasets() &&
+         (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
+}
+
 bool GivesShares(const RasterView& view, const BandOf& band) {
-  return view.hasDefaultResampling && IsFloating(view.pixelType) && !band.dataset->About().isThematic &&
-         band.dataset->PatternOf(band.index) == PixelPattern::Mask && HasLargerCells(view, band);
+  return view.takesShares && view.hasDefaultResampling && IsFloating(view.pixelType) && HasLargerCells(view, band) &&
+         !band.dataset->About().isThematic && band.dataset->PatternOf(band.index) == PixelPattern::Mask;
 }
 
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {
@@ -174,7 +174,7 @@ bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {
   switch (band.dataset->PatternOf(band.index)) {
     case PixelPattern::Smooth: return false;
     case PixelPattern::Scattered: return !HasLargerCells(view, band);
-    case PixelPattern::Mask: return !IsFloating(view.pixelType) || !HasLargerCells(view, band);
+    case PixelPattern::Mask: return !GivesShares(view, band);
     case PixelPattern::Classes: break;
   }
   return true;

@@ -28,6 +28,10 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
 // nothing. Not if somebody has chosen a resampling method, or if a single pixel covers the whole raster.
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band);
 
+// Whether a formula needs single cells. No fire burnt between day 0 and day 200, and the mean depth of water is above 0
+// wherever a corner is wet.
+bool NeedsCells(const RasterView& view);
+
 // Whether the band is a mask without colours and names, of which larger cells get the share.
 bool GivesShares(const RasterView& view, const BandOf& band);
 
