@@ -29,19 +29,23 @@ columns, rows = map(int, (re.search(r"(\d+) columns and (\d+) rows", error) or s
 windows = [(x, y, min(SIDE, columns - x), min(SIDE, rows - y))
            for y in range(0, rows, SIDE) for x in range(0, columns, SIDE)]
 parts, warnings = [], {}
+hasMask, noData = False, set()  # of the windows without a mask
+gdal.UseExceptions()
 futures = as_completed(Client(scheduler).map(render, *zip(*windows), retries=3, pure=False), with_results=True)
 try:
     for _, (part, text) in futures:
         parts.append(part)
         warnings.update(dict.fromkeys(text.splitlines(), part))
         print(f"\r{len(parts)} of {len(windows)} windows", end="", file=sys.stderr)
+        band = gdal.Info(part, format="json")["bands"][0]
+        if band.get("mask", {}).get("flags") == ["PER_DATASET"]:
+            hasMask = True
+        else:
+            noData.add(band.get("noDataValue"))
+        if len(noData) > 1:
+            sys.exit("\nThe windows have different NoData values. Add a larger pixel type, like --type S32.")
 except subprocess.CalledProcessError as failure:
     sys.exit(f"\n{failure.stderr or failure}")
 print("", *(f"{part}: {text}" for text, part in warnings.items()), sep="\n", file=sys.stderr)
-gdal.UseExceptions()
-bands = [gdal.Info(part, format="json")["bands"][0] for part in parts]
-unmasked = [band for band in bands if band.get("mask", {}).get("flags") != ["PER_DATASET"]]
-if len({band.get("noDataValue") for band in unmasked}) > 1:
-    sys.exit("The windows have different NoData values. Add a larger pixel type, like --type S32.")
 # If a window has a mask, the NoData value of another may be valid there.
-gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=len(unmasked) < len(bands))
+gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=hasMask)
