@@ -27,8 +27,8 @@ bool IsUnitOfReference(const String& unit, ISpatialReference* reference) {
 }
 
 // Unequal neighbours differ less than any two pixels in images and heights, but as much as these in maps of classes. In
-// patches, neighbours are equal far more often than any two pixels.
-PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
+// patches, neighbours are equal far more often than any two pixels. Returns nothing if the host has cancelled the read.
+std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
   constexpr int fewestWindows = 4, mostWindows = 16, enoughEdges = 1000, prime = 7919;
   constexpr double leastJumps = 0.75;      // images and heights have 0 to 0.7, and counts and years 0.8 to 1
   constexpr double leastOfClasses = 0.35;  // images, heights and counts have 0 to 0.3, and maps of classes 0.4 to 1
@@ -49,7 +49,9 @@ PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
     // Multiples of these steps are spread evenly over the raster.
     const auto place = [i](double step, std::int32_t end) { return std::llround(std::fmod(0.5 + i * step, 1) * end); };
     const auto column = place(0.8192, grid.columns - block->Width()), row = place(0.671, grid.rows - block->Height());
-    if (Failed(raster->Read(column, row, *block))) break;
+    const HRESULT read = raster->Read(column, row, *block);
+    if (read == E_CANCELLED) return std::nullopt;
+    if (Failed(read)) break;
     std::size_t next = pixels.size();
     pixels.resize(next + static_cast<std::size_t>(block->Count()));
     LoadPixelsOrNaN(*block, 0, 0, block->Count(), &pixels[next]);
@@ -66,7 +68,7 @@ PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
   // For equal pixels, these are NaN, and all comparisons false.
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
-  if (numbers.size() == 2) return numbers.contains(0) ? PixelPattern::Mask : PixelPattern::Classes;
+  if (numbers.size() == 2) return numbers == std::set<double>{0, 1} ? PixelPattern::Mask : PixelPattern::Classes;
   if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
   // The bands of an image must stay on each other.
   return jumps > leastJumps && dataset.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
@@ -77,13 +79,14 @@ PixelPattern FindPattern(BasicRasterDataset& dataset, std::int32_t band) {
 PixelPattern BasicRasterDataset::PatternOf(std::int32_t band) {
   const ReadLock hold;
   const std::lock_guard lock(m_patternsMutex);
-  const auto [found, isNew] = m_patterns.try_emplace({m_about.serial, band}, PixelPattern::Smooth);
+  const std::pair key(m_about.serial, band);
+  if (const auto known = m_patterns.find(key); known != m_patterns.end()) return known->second;
   const bool hasSeveralVariables = m_about.slices && m_about.slices->cube.variables.size() > 1;
   const bool isMeasured = m_about.mayBeNonlinear && IsFloating(m_about.pixelType) &&  // a function returns fractions
                           m_about.QuantityOf(band).kind == NumberKind::Measurements;
-  if (isNew && IsReal(m_about.pixelType) && !hasSeveralVariables && !isMeasured)
-    found->second = FindPattern(*this, band);
-  return found->second;
+  if (!IsReal(m_about.pixelType) || hasSeveralVariables || isMeasured) return PixelPattern::Smooth;
+  const std::optional<PixelPattern> found = FindPattern(*this, band);
+  return found ? m_patterns.emplace(key, *found).first->second : PixelPattern::Smooth;
 }
 
 }  // namespace tovi

@@ -6,8 +6,8 @@ namespace tovi {
 enum class PixelPattern {
   Smooth,     // like heights and images: both make sense
   Scattered,  // whole numbers that jump from cell to cell, like counts and years: not interpolated
-  Mask,       // 0 and one other number: not interpolated, and only averaged in formulas like P * M
-  Classes,    // whole numbers in patches, and two numbers without 0: neither
+  Mask,       // 0 and 1: not interpolated, and only averaged in formulas like P * M
+  Classes,    // whole numbers in patches, and any other two numbers: neither
 };
 
 }  // namespace tovi
