@@ -124,7 +124,10 @@ for extension in "geojson", "gpkg":
     assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
 
 # A Python program can load the library, too.
-ctypes.CDLL(os.path.abspath(os.path.dirname(sys.argv[1])) + "/libquarnelpython.so")
+try:
+    ctypes.CDLL(os.path.abspath(os.path.dirname(sys.argv[1])) + "/libquarnelpython.so")
+except OSError as error:
+    assert "__asan_" in str(error), error  # a build with sanitizers needs a program with them
 
 # What a class prints and logs is not lost, its processes end with the program, and lost fractions cause a warning.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
