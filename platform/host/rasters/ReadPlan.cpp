@@ -92,12 +92,14 @@ bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
   });
 }
 
-// Whether a function has to compute on its own cells, because it decides about each pixel.
+// Whether a function has to compute on its own cells, because it decides about each pixel, or is a mask whose share is
+// wanted.
 bool DecidesOnOwnCells(const RasterView& view, const BasicRasterDataset& dataset, double cellsPerPixel) {
   // In such large pixels, the seams between the inputs are invisible, so overviews of the inputs may be used.
   const bool hidesSeams = cellsPerPixel >= 2 * fewestCellsAcrossMean;
-  return dataset.About().pixelDecision > (hidesSeams ? PixelDecision::Joins : PixelDecision::Nothing) &&
-         CombinesCells(view, dataset);
+  const bool decides = dataset.About().pixelDecision > (hidesSeams ? PixelDecision::Joins : PixelDecision::Nothing);
+  return (decides && CombinesCells(view, dataset)) ||
+         std::ranges::any_of(view.bands, [&](const BandOf& band) { return GivesShares(view, band); });
 }
 
 // Whether a function can compute on the view's cells, which are not its own. If a function above has set larger cells
@@ -142,9 +144,8 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool selectsResult = ChoosesCell(view.resampling) || (view.resampling == rstNearest && view.resamplingOfInputs);
   if (!about.isComputed || selectsResult) return {Resample};
   const double cellsPerPixel = Placement(view, about.native).CellsPerPixel();
-  const bool computesOnGrid = !DecidesOnOwnCells(view, dataset, cellsPerPixel) &&
-                              !GivesShares(view, view.bands.front()) &&
-                              CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
+  const bool computesOnGrid =
+      !DecidesOnOwnCells(view, dataset, cellsPerPixel) && CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
   return {computesOnGrid ? ComputeOnGrid : Resample};
 }
 
@@ -159,9 +160,8 @@ ReaderPreferences PreferencesForInputs(const RasterView& view, const BasicRaster
 }
 
 bool NeedsCells(const RasterView& view) {
-  const BandOf& band = view.bands.front();
   return view.isCompared && view.hasDefaultResampling && !view.HasCellsOfDatasets() &&
-         (IsInteger(band.dataset->About().pixelType) || HasLargerCells(view, band));
+         (IsInteger(view.bands.front().dataset->About().pixelType) || HasLargerCells(view, view.bands.front()));
 }
 
 bool GivesShares(const RasterView& view, const BandOf& band) {
