@@ -282,13 +282,15 @@ void RasterCalculatorFunction::MarkUses(const Binding& binding) const {
     const Token &left = postfix[i - 2], &right = postfix[i - 1];
     if (isRaster(left) != isRaster(right)) ++comparisons[(isRaster(left) ? left : right).text];
   }
-  auto raster = m_rasters.begin();
+  std::size_t index = 0;
   for (const NamedValue& input : m_values) {
     if (!input.IsRaster()) continue;
-    RasterView& view = (raster++)->raster->view;
+    RasterView& view = m_rasters[index++].raster->view;
     view.isCompared = comparisons[input.name] == uses[input.name];
-    // People times the share of a flood are those in the water, but it does not tell whether floods and towns overlap.
-    view.takesShares = isProduct && m_rasters.size() == 2 && uses[input.name] == 1;
+    // People times the share of a flood are those in the water. But half a class, or half another mask, is nothing.
+    const BandOf& other = m_rasters[index % m_rasters.size()].raster->view.bands.front();
+    view.takesShares =
+        isProduct && m_rasters.size() == 2 && uses[input.name] == 1 && IsFloating(other.dataset->About().pixelType);
   }
 }
 

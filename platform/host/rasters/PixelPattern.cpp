@@ -61,14 +61,17 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
     }
   }
   ClearErrors();  // the caller that needs an unreadable pixel gets the error
+  bool hasGaps = false;
   for (std::size_t i = 0; i < pixels.size(); ++i) {
+    hasGaps = hasGaps || std::isnan(pixels[i]);
     if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return PixelPattern::Smooth;
     any.Add(pixels[i], pixels[i * prime % pixels.size()]);
   }
   // For equal pixels, these are NaN, and all comparisons false.
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
-  if (numbers.size() == 2) return numbers == std::set<double>{0, 1} ? PixelPattern::Mask : PixelPattern::Classes;
+  if (numbers.size() == 2 || (numbers.size() == 1 && hasGaps))
+    return numbers == std::set<double>{0, 1} ? PixelPattern::Mask : PixelPattern::Classes;
   if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
   // The bands of an image must stay on each other.
   return jumps > leastJumps && dataset.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
