@@ -289,8 +289,9 @@ void RasterCalculatorFunction::MarkUses(const Binding& binding) const {
     view.isCompared = comparisons[input.name] == uses[input.name];
     // People times the share of a flood are those in the water. But half a class, or half another mask, is nothing.
     const BandOf& other = m_rasters[index % m_rasters.size()].raster->view.bands.front();
-    view.takesShares =
-        isProduct && m_rasters.size() == 2 && uses[input.name] == 1 && IsFloating(other.dataset->About().pixelType);
+    view.takesShares = isProduct && m_rasters.size() == 2 && uses[input.name] == 1 &&
+                       IsFloating(other.dataset->About().pixelType) &&
+                       other.dataset->PatternOf(other.index) == PixelPattern::Smooth;
   }
 }
 

@@ -70,7 +70,8 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
   // For equal pixels, these are NaN, and all comparisons false.
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
-  if (numbers.size() == 2 || (numbers.size() == 1 && hasGaps))
+  // A single number beside gaps is an extracted class. But a sea at 0 may have islands, which were not read.
+  if (numbers.size() == 2 || (numbers.size() == 1 && hasGaps && !numbers.contains(0)))
     return numbers == std::set<double>{0, 1} ? PixelPattern::Mask : PixelPattern::Classes;
   if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
   // The bands of an image must stay on each other.
