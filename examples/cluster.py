@@ -24,6 +24,12 @@ def render(*window, check=True):
     return part, subprocess.run(words, cwd=folder, check=check, capture_output=True, text=True).stderr
 
 
+def gaps_differ(part):
+    image = gdal.Open(part)
+    first, *others = (image.GetRasterBand(i + 1).GetMaskBand() for i in range(image.RasterCount))
+    return any(band.ReadRaster() != first.ReadRaster() for band in others)
+
+
 _, error = render(2**31 - 1, 0, 1, 1, check=False)  # outside the output, so the error tells the size of the output
 columns, rows = map(int, (re.search(r"(\d+) columns and (\d+) rows", error) or sys.exit(error)).groups())
 windows = [(x, y, min(SIDE, columns - x), min(SIDE, rows - y))
@@ -42,10 +48,11 @@ try:
             hasMask = True
         else:
             noData.add(band.get("noDataValue"))
-        if len(noData) > 1:
-            sys.exit("\nThe windows have different NoData values. Add a larger pixel type, like --type S32.")
 except subprocess.CalledProcessError as failure:
     sys.exit(f"\n{failure.stderr or failure}")
 print("", *(f"{part}: {text}" for text, part in warnings.items()), sep="\n", file=sys.stderr)
+# A mask applies to all bands, so it cannot replace the NoData value of a window whose bands have different gaps.
+if any(map(gaps_differ, parts)) if hasMask and noData - {None} else len(noData) > 1 and not hasMask:
+    sys.exit("The windows have different NoData values. Add a larger pixel type, like --type F32.")
 # If a window has a mask, the NoData value of another may be valid there.
 gdal.BuildVRT(out, sorted(parts), strict=True, hideNodata=hasMask)
