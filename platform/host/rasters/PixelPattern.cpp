@@ -33,7 +33,7 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
   constexpr double leastJumps = 0.75;      // images and heights have 0 to 0.7, and counts and years 0.8 to 1
   constexpr double leastOfClasses = 0.35;  // images, heights and counts have 0 to 0.3, and maps of classes 0.4 to 1
   const ComPtr<Raster> raster = dataset.FullRaster()->WithBands({&band, 1});
-  raster->view.resampling = rstNearest;  // a function may have inputs with other cells
+  raster->view.hasDefaultResampling = raster->view.showsPattern = true;  // inputs with other cells are as in use
   const RasterBandFacts facts = raster->FactsOf(0);
   const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits &&  // unlike "1" or "class number"
                        !IsUnitOfReference(facts.unit, raster->view.grid.reference);
@@ -41,6 +41,7 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
   if (hasUnit || hasColour || facts.packing || facts.wavelength) return PixelPattern::Smooth;
   const Grid& grid = raster->view.grid;
   const auto block = PixelBlock::Create(std::min(grid.columns, 512), std::min(grid.rows, 32), 1, rstF64);
+  raster->view.KeepFractionsFor(*block);
   std::vector<double> pixels;
   PixelPairs neighbours, any;
   std::set<double> numbers;  // up to three
@@ -80,8 +81,15 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
 
 }  // namespace
 
+BandOf BasicRasterDataset::HandedOnBand(std::int32_t) { return {}; }
+
 PixelPattern BasicRasterDataset::PatternOf(std::int32_t band) {
   const ReadLock hold;
+  // Classes that are handed on stay classes, although their patches may be single pixels on larger cells.
+  BandOf source{this, band};
+  for (BandOf below = source; below.dataset; below = below.dataset->HandedOnBand(below.index)) source = below;
+  if (source.dataset.Get() != this && source.dataset->PatternOf(source.index) == PixelPattern::Classes)
+    return PixelPattern::Classes;
   const std::lock_guard lock(m_patternsMutex);
   const std::pair key(m_about.serial, band);
   if (const auto known = m_patterns.find(key); known != m_patterns.end()) return known->second;

@@ -100,8 +100,9 @@ struct PixelRules : ReaderPreferences {
   bool averagesCodes = false;  // the method was chosen for bands of codes, and applies to them too
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
   bool readerNeedsCodes = false;
-  bool isCompared = false;   // a formula only compares the values with numbers
-  bool takesShares = false;  // in a formula like P * M, larger cells can get the share of a mask
+  bool isCompared = false;    // a formula only compares the values with numbers
+  bool takesShares = false;   // in a formula like P * M, larger cells can get the share of a mask
+  bool showsPattern = false;  // PatternOf reads the pixels, so it must not be asked about them
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a block with one value per pixel shows the first of them, a block with series shows all
 

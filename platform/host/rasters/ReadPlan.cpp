@@ -170,7 +170,8 @@ bool GivesShares(const RasterView& view, const BandOf& band) {
 }
 
 bool WouldLoseMeaning(const RasterView& view, const BandOf& band) {
-  if (!view.hasDefaultResampling || view.resamplingOfInputs || view.avoidsMeansOfOverviews) return false;
+  if (!view.hasDefaultResampling || view.showsPattern || view.resamplingOfInputs || view.avoidsMeansOfOverviews)
+    return false;
   switch (band.dataset->PatternOf(band.index)) {
     case PixelPattern::Smooth: return false;
     case PixelPattern::Scattered: return !HasLargerCells(view, band);

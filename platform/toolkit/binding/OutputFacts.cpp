@@ -151,6 +151,7 @@ void OutputFacts::DropValueFacts() {
 }
 
 bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
+  m_keyProperties.joinsInputs = true;
   bool areAlike = true;
   JoinedRasters joined;
   SharedClasses classes;
