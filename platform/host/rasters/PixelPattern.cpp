@@ -19,6 +19,24 @@ struct PixelPairs {
   }
 };
 
+// Removes up to eight numbers that are farther from the others than these are from each other, like 255 beside classes
+// from 1 to 9. They are undeclared NoData values.
+void RemoveUndeclaredNoData(std::span<double> pixels) {
+  std::vector<double> numbers;
+  std::ranges::copy_if(pixels, std::back_inserter(numbers), [](double pixel) { return !std::isnan(pixel); });
+  std::ranges::sort(numbers);
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+  if (numbers.size() < 4) return;
+  std::size_t next = 1;  // the number after the largest gap
+  for (std::size_t i = 2; i < numbers.size(); ++i)
+    if (numbers[i] - numbers[i - 1] > numbers[next] - numbers[next - 1]) next = i;
+  const std::span all(numbers), others = next > all.size() / 2 ? all.first(next) : all.subspan(next);
+  const bool areFew = all.size() - others.size() <= 8;
+  if (areFew && others.size() > 2 && numbers[next] - numbers[next - 1] > others.back() - others.front())
+    for (double& pixel : pixels)
+      if (pixel < others.front() || pixel > others.back()) pixel = std::numeric_limits<double>::quiet_NaN();
+}
+
 // GDAL gives a band without a unit that of the heights in its reference, whatever the band holds.
 bool IsUnitOfReference(const String& unit, ISpatialReference* reference) {
   const OGRSpatialReference* const system = OgrReference(reference);
@@ -62,19 +80,26 @@ std::optional<PixelPattern> FindPattern(BasicRasterDataset& dataset, std::int32_
     }
   }
   ClearErrors();  // the caller that needs an unreadable pixel gets the error
-  bool hasGaps = false;
-  for (std::size_t i = 0; i < pixels.size(); ++i) {
-    hasGaps = hasGaps || std::isnan(pixels[i]);
-    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return PixelPattern::Smooth;
-    any.Add(pixels[i], pixels[i * prime % pixels.size()]);
-  }
-  // For equal pixels, these are NaN, and all comparisons false.
-  const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
-  const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
+  const bool hasGaps = std::ranges::any_of(pixels, [](double pixel) { return std::isnan(pixel); });
+  const auto hasFraction = [](double pixel) { return std::fabs(pixel - std::trunc(pixel)) > 0; };
+  if (std::ranges::any_of(pixels, hasFraction)) return PixelPattern::Smooth;
   // A single number beside gaps is an extracted class. But a sea at 0 may have islands, which were not read.
   if (numbers.size() == 2 || (numbers.size() == 1 && hasGaps && !numbers.contains(0)))
     return numbers == std::set<double>{0, 1} ? PixelPattern::Mask : PixelPattern::Classes;
-  if (patches * jumps > leastOfClasses) return PixelPattern::Classes;
+  const auto findPatchesAndJumps = [&] {
+    neighbours = any = {};
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      any.Add(pixels[i], pixels[i * prime % pixels.size()]);
+      if (i % static_cast<std::size_t>(block->Count()) > 0) neighbours.Add(pixels[i - 1], pixels[i]);
+    }
+    // For equal pixels, these are NaN, and all comparisons false.
+    return std::pair(1 - neighbours.unequal / neighbours.count * any.count / any.unequal,
+                     neighbours.steps / neighbours.unequal * any.unequal / any.steps);
+  };
+  const auto [patches, jumps] = findPatchesAndJumps();
+  if (patches > leastOfClasses) RemoveUndeclaredNoData(pixels);
+  const auto [otherPatches, otherJumps] = findPatchesAndJumps();
+  if (std::fmax(patches * jumps, otherPatches * otherJumps) > leastOfClasses) return PixelPattern::Classes;
   // The bands of an image must stay on each other.
   return jumps > leastJumps && dataset.About().bandCount == 1 ? PixelPattern::Scattered : PixelPattern::Smooth;
 }
