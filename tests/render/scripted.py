@@ -127,7 +127,7 @@ for extension in "geojson", "gpkg":
 try:
     ctypes.CDLL(os.path.abspath(os.path.dirname(sys.argv[1])) + "/libquarnelpython.so")
 except OSError as error:
-    assert "__asan_" in str(error), error  # a build with sanitizers needs a program with them
+    assert "san_" in str(error), error  # a build with sanitizers needs a program with them
 
 # What a class prints and logs is not lost, its processes end with the program, and lost fractions cause a warning.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
